@@ -73,6 +73,11 @@ void CZFrameLights::CollectLights(const CZViewerSet& viewerSet, CZCameraOptions*
     };
     collect(viewerSet.GetEmitterShapes(), [options](CZLightSourceInfo* light, CZShape* shape) {
         light->SetFromEmissiveShape(shape, options->camera);
+        // Lampshades, and globes with a hole for the socket, shine to all sides.
+        if (!shape->FacesOneSide()) {
+            light->positional = true;
+            light->spot = false;
+        }
     });
     if (CZWorld* world = viewerSet.GetCurrentWorld(); world && !viewerSet.GetPortalShapes().empty()) {
         CZColor color = GetSkyColor(world->GetEnvironmentSettings());

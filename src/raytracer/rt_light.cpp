@@ -133,26 +133,14 @@ void CZRTLight::SetupLight(const CZRTSettings& settings, CZCamera* camera) {
     m_power = m_basePower * (m_kind == kSpot ? kZTwoPi * (1 - m_info.coneCosine) : 2 * kZTwoPi);
 }
 
-// The ratio of a shape's surface to its average visible area: 4 when it is closed, even with seams, down to 1
-// when it is flat; between these for shapes with an open side.
-static float GetSidesFactor(CZShape* shape) {
-    const float area = shape->GetEmissionArea();
-    CZVector3 opening;
-    for (int i = 0; i < 3; i++) {
-        CZVector3 axis;
-        axis[i] = 1;
-        opening[i] = shape->GetProjectedArea(axis) - shape->GetProjectedArea(-axis);
-    }
-    return area > 0 ? area / std::max(opening.Length(), area / 4) : 1;
-}
-
 void CZRTLight::SetupEmitter(CZCamera* camera) {
     CZShape* shape = m_shape->GetObject();
     shape->UpdateEmission();
     m_info.SetFromEmissiveShape(shape, camera);
     m_info.worldPosition = shape->GetEmitterCenter();
     m_isFlat = shape->IsPlanarEmitter();
-    m_sidesFactor = GetSidesFactor(shape);
+    // 4 when the shape is closed, even with seams, down to 1 when it is flat.
+    m_sidesFactor = 1 / std::max(0.25f, shape->GetFacingShare());
     const CZMaterial* material = shape->GetMaterial();
     const float range = material ? material->GetEmitterRange() : 0;
     SetAppearance(range, range * range * 0.5f / m_radiusSquared, shape->GetEmissionArea() / m_sidesFactor);

@@ -13,6 +13,7 @@
 #include "scene/object.h"
 
 class CZGeometry;
+class CZMeshSurface;
 class CZShader;
 struct CZHitAttributes;
 
@@ -69,6 +70,11 @@ public:
     bool IsPlanarEmitter() const { return m_planar; }
     float GetEmissionSolidAngle() const { return m_solidAngle; }  // pi, 2 pi or 4 pi
     float GetEmissionArea() const { return m_totalArea; }
+    // The length of the surface's mean normal: 0 for a closed shape or a tube, 1 for a flat one.
+    float GetFacingShare() const { return m_facingShare; }
+    // Whether the shape has a front, as half a globe and flatter ones do. Lampshades, and globes with a hole
+    // for the socket, have none.
+    bool FacesOneSide() const { return m_facesOneSide; }
     // Picks a point on the surface by three random numbers in [0, 1), and returns its triangle. The mesh's
     // render vertices must be ready.
     int SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample);
@@ -86,6 +92,7 @@ private:
     void CountVertices();
     void MarkSpheresStale();
     void MarkEmissionStale();
+    void UpdateFacing(const CZMeshSurface& mesh);
     bool IsExactSphereStale() const;
     void RebuildExactSphere();
     void UpdateExactSphere();
@@ -97,6 +104,8 @@ private:
 
     std::vector<float> m_areaTable;  // the running total of the triangles' shares of the area
     float m_totalArea = 0;
+    float m_facingShare = 0;
+    bool m_facesOneSide = false;
     CZVector3 m_emitterNormal{0, 0, 0};
     CZVector3 m_emitterCenter{0, 0, 0};
     bool m_planar = false;

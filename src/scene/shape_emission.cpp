@@ -34,16 +34,26 @@ void CZShape::UpdateEmission() {
     m_planar = mesh->IsPlanar(&m_emitterNormal);
     state->TransformNormalInPlace(&m_emitterNormal);
     m_emitterNormal.Normalize();
-    if (resized) {
-        m_solidAngle = m_planar ? kZPi : 4 * kZPi;
-        // An open mesh shines to the side that it faces. A tube or a globe with seams faces none: the sum of
-        // its normals is only a rounding error.
-        if (!m_planar && mesh->GetOpenEdgeCount() > 0 &&
-            GetProjectedArea(m_emitterNormal) - GetProjectedArea(-m_emitterNormal) > 0.01f * m_totalArea)
-            m_solidAngle = 2 * kZPi;
-    }
+    m_solidAngle = m_planar ? kZPi : mesh->GetOpenEdgeCount() > 0 ? 2 * kZPi : 4 * kZPi;
+    if (resized) UpdateFacing(*mesh);
     mesh->GetCentroid(&m_emitterCenter);
     state->TransformPointInPlace(&m_emitterCenter);
+}
+
+void CZShape::UpdateFacing(const CZMeshSurface& mesh) {
+    CZVector3 mean;
+    float straightest = 0;
+    for (size_t t = 0; t < m_areaTable.size(); t++) {
+        CZVector3 normal = mesh.GetFaceNormal(int(t));
+        GetKS()->TransformNormalInPlace(&normal);
+        normal.Normalize();
+        mean += normal * (m_areaTable[t] - (t > 0 ? m_areaTable[t - 1] : 0));
+        straightest = std::max(straightest, normal.Dot(m_emitterNormal));
+    }
+    m_facingShare = mean.Length();
+    // Half a globe has a share of 0.5. Flared lampshades can have more, but are slanted everywhere, while
+    // some part of a bowl faces straight to its side.
+    m_facesOneSide = m_planar || (m_facingShare > 0.45f && straightest > 0.9f);
 }
 
 int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample) {

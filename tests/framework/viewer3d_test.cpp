@@ -460,6 +460,12 @@ TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
     lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCount, 1);
 
+    // A lampshade shines to all sides.
+    EXPECT_FALSE(options->lights[0].positional);
+    lamp->SetGeometry(scene.framework.Add<CZMeshCylinder>());
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
+    EXPECT_TRUE(options->lights[0].positional);
+
     // An opening to the sky only counts while the framework tracks such openings.
     material->SetEmitterType(kZEmitterPortal);
     scene.framework->SetEmitterTracking(false, false);

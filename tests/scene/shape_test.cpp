@@ -192,11 +192,6 @@ TEST_F(ShapeTest, GivesLightFromItsWholeSurface) {
         }
     }
 
-    // A tube without caps shines to all sides, too.
-    shape->SetGeometry(m_framework.Make<CZMeshCylinder>());
-    shape->UpdateEmission();
-    EXPECT_EQ(shape->GetEmissionSolidAngle(), 4 * kZPi);
-
     // Editing the mesh updates its normal, centre and area.
     CZMeshSurface* mesh = AddMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
     shape = AddShape(mesh);
@@ -245,4 +240,36 @@ TEST_F(ShapeTest, ShinesWithItsMaterial) {
     EXPECT_EQ(plate->GetEffectiveTransparency(), 0.6f);
     plate->SetMaterial(nullptr);
     EXPECT_EQ(material->GetOwnerCount(), 1);
+}
+
+TEST_F(ShapeTest, LampshadesAndOpenGlobesFaceNoSide) {
+    // The radii and heights of their rings.
+    const struct {
+        std::vector<std::pair<float, float>> rings;
+        bool facesOneSide;
+    } lamps[] = {
+        {{{0.5f, 0}, {0.5f, 1}}, false},                                             // a tube
+        {{{0.5f, 0}, {0.3f, 0.5f}}, false},                                          // a shade
+        {{{0.7f, 0}, {0.2f, 0.4f}}, false},                                          // a flared one
+        {{{0.01f, -1}, {0.7f, -0.7f}, {1, 0}, {0.7f, 0.7f}, {0.2f, 0.98f}}, false},  // a globe with a hole
+        {{{0.01f, -1}, {0.38f, -0.92f}, {0.7f, -0.7f}, {0.92f, -0.38f}, {1, 0}}, true},  // half a globe
+    };
+    constexpr int kSides = 12;
+    for (const auto& lamp : lamps) {
+        std::vector<CZVector3> points;
+        std::vector<std::vector<int>> faces;
+        for (const auto& [radius, height] : lamp.rings)
+            for (int i = 0; i < kSides; i++) {
+                const float angle = kZTwoPi * float(i) / kSides;
+                const int above = int(points.size()), below = above - kSides;
+                const int next = i + 1 < kSides ? 1 : 1 - kSides;
+                points.push_back({radius * std::cos(angle), radius * std::sin(angle), height});
+                if (below < 0) continue;
+                faces.push_back({below, below + next, above});
+                faces.push_back({below + next, above + next, above});
+            }
+        CZShape* shape = AddShape(AddMesh(points, faces));
+        shape->UpdateEmission();
+        EXPECT_EQ(shape->FacesOneSide(), lamp.facesOneSide);
+    }
 }
