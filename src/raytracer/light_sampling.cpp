@@ -110,7 +110,8 @@ bool CZRTLight::HitShape(const CZVector3& from, const CZVector3& direction, CZKd
     const CZFullKS* place = m_shape->GetObject()->GetKS();
     CZRTRay local;
     place->RayToLocal(ray, &local);
-    local.sideMode = kZSideFront;
+    // Both sides of a lampshade block its light.
+    local.sideMode = m_kind == kEmitter ? kZSideBoth : kZSideFront;
     CZRTPixelHit record;
     CZMeshSurface* mesh = m_shape->GetMesh();
     if (!mesh->IntersectRay(&local, &record, state)) return false;
@@ -157,11 +158,16 @@ bool CZRTLight::MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* r
     // The back of a closed lamp would block its own light, so start the ray where the point sees the lamp.
     // Aim slightly past the centre: mesh edges often run through it, and the ray might slip between two
     // triangles.
-    CZVector3 towards = m_info.worldPosition + CZVector3(0.37f, 0.23f, -0.41f) * m_margin - hit.position;
-    towards *= 1 / towards.Length();
+    const CZVector3 middle = m_info.worldPosition + CZVector3(0.37f, 0.23f, -0.41f) * m_margin;
+    CZVector3 towards = middle - hit.position;
+    const float reach = towards.Length();
+    towards *= 1 / reach;
     float distance = 0;
-    if (!HitShape(hit.position, towards, state, &distance)) return true;
-    return AimAtSurface(hit.position + towards * distance, hit, false, m_margin, ray);
+    const bool isFront = HitShape(hit.position, towards, state, &distance);
+    // From outside, a point can see into a lampshade. The bulb and the pole there don't block the light.
+    if (reach > m_outerRadius && (distance == 0 || distance > reach))
+        return AimAtSurface(middle, hit, false, std::max(m_margin, m_innerRadius), ray);
+    return AimAtSurface(isFront ? hit.position + towards * distance : middle, hit, false, m_margin, ray);
 }
 
 // Starts the ray where the sun's light enters through its portal.

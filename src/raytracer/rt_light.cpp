@@ -141,6 +141,10 @@ void CZRTLight::SetupEmitter(CZCamera* camera) {
     m_isFlat = shape->IsPlanarEmitter();
     // 4 when the shape is closed, even with seams, down to 1 when it is flat.
     m_sidesFactor = 1 / std::max(0.25f, shape->GetFacingShare());
+    const CZVector3 size = ZMultiplyEach(shape->GetLocalBBoxRef()->GetSize(), shape->GetKS()->GetScale());
+    m_innerRadius = std::min({std::abs(size.x), std::abs(size.y), std::abs(size.z)}) / 3;
+    const CZBoundingSphere* bounds = shape->GetBoundingSphere();
+    m_outerRadius = bounds->radius + (bounds->centre - m_info.worldPosition).Length();
     const CZMaterial* material = shape->GetMaterial();
     const float range = material ? material->GetEmitterRange() : 0;
     SetAppearance(range, range * range * 0.5f / m_radiusSquared, shape->GetEmissionArea() / m_sidesFactor);

@@ -129,7 +129,7 @@ private:
     // Makes one of the rays of MakeLightSampleRays, from random numbers in [0, 1].
     bool MakeSampleRay(const CZHitAttributes& hit, bool cull, float a, float b, CZRandom* random,
                        CZRTRay* ray, CZKdTreeTraversalState* state) const;
-    // Intersects a ray from a point with the front of the light's own shape.
+    // Intersects a ray from a point with the light's own shape. Returns whether it hits the front.
     bool HitShape(const CZVector3& from, const CZVector3& direction, CZKdTreeTraversalState* state,
                   float* distance) const;
     // A direction within the disc of the sun, for random numbers in [0, 1].
@@ -157,6 +157,8 @@ private:
     bool m_isFlat = false;
     float m_sidesFactor = 1;   // a shape's surface divided by its average visible area
     float m_apparentArea = 0;  // 0 for a point
+    float m_innerRadius = 0;   // of a ball around the bulb in a lampshade
+    float m_outerRadius = 0;   // of a ball around the whole shape
     float m_normalizer = 1;
     CZVector3 m_basePower;
 

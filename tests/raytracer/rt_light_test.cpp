@@ -202,6 +202,49 @@ TEST_F(RTLight, ClosedLampsLightAllSides) {
     }
 }
 
+// Light leaves a lampshade through its opening, past the bulb in its middle and what holds it.
+TEST_F(RTLight, LampshadesShineThroughTheirOpenings) {
+    constexpr int kOutside = 1, kInside = 2;
+    for (const int sides : {kOutside, kInside, kOutside | kInside}) {
+        CZShape* shade = MakeShine(scene.AddBox({0, 0, 0}, {2, 2, 2}, {1, 1, 1}), kZEmitterLight);
+        std::vector<CZVector3> corners;
+        std::vector<TestFace> faces;
+        for (const float width : {1.0f, 0.9f}) {
+            for (const float z : {-1.0f, 1.0f}) {
+                const float x = z < 0 ? width : width / 2;
+                corners.insert(corners.end(), {{-x, -x, z}, {x, -x, z}, {x, x, z}, {-x, x, z}});
+            }
+            for (int i = 0; i < 4; i++) {
+                const int next = (i + 1) % 4;
+                if (width == 1 && sides & kOutside) faces.push_back({{i, next, next + 4, i + 4}});
+                if (width < 1 && sides & kInside) faces.push_back({{i + 12, next + 12, next + 8, i + 8}});
+            }
+        }
+        auto* mesh = static_cast<CZMeshSurface*>(shade->GetGeometry());
+        mesh->Clear();
+        BuildMesh(mesh, corners, faces);
+        CZRTShape shape(shade, &materials, nullptr);
+        CZRTLight light(&shape);
+        Setup(&light);
+        CZGeometryAccess access(mesh, kForRays);
+        CZRTRay ray;
+        const CZHitAttributes below = FacingUp({3.5f, 1, -5});
+        ASSERT_TRUE(light.MakeShadowRay(below, false, 0, &ray, &state));
+        EXPECT_TRUE(Near(ray.origin + ray.direction * ray.farLimit, below.position, 0.001f));
+        EXPECT_LT(ray.origin.Length(), 0.001f);
+        EXPECT_NEAR(ray.nearLimit, 0.667f, 0.001f);
+
+        // A shade that only glows inside blocks its light to the side.
+        ASSERT_TRUE(light.MakeShadowRay(FacingUp({5, 1, 0}), false, 0, &ray, &state));
+        CZRTPixelHit blocker;
+        EXPECT_EQ(mesh->IntersectShadowRay(&ray, &state, &blocker), sides == kInside);
+
+        // What stands in a tent of light casts its shadow.
+        ASSERT_TRUE(light.MakeShadowRay(FacingUp({0.5f, 0, -0.9f}), false, 0, &ray, &state));
+        EXPECT_LT(ray.nearLimit, 0.001f);
+    }
+}
+
 // Imported lamps often consist of separate faces. They must give as much light as connected ones.
 TEST_F(RTLight, LampsWithSeamsGiveAsMuch) {
     CZRTThreadContext context;
