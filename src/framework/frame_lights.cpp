@@ -78,6 +78,12 @@ void CZFrameLights::CollectLights(const CZViewerSet& viewerSet, CZCameraOptions*
             light->positional = true;
             light->spot = false;
         }
+        // The origin of an imported shape can be far from it, such as on the floor of the room.
+        const CZBoundingSphere* bounds = shape->GetBoundingSphere();
+        if ((light->worldPosition - bounds->centre).Length() > 1.1f * bounds->radius) {
+            light->worldPosition = shape->GetEmitterCenter();
+            light->PlaceFor(options->camera);
+        }
     });
     if (CZWorld* world = viewerSet.GetCurrentWorld(); world && !viewerSet.GetPortalShapes().empty()) {
         CZColor color = GetSkyColor(world->GetEnvironmentSettings());

@@ -39,7 +39,6 @@ void GetColor(const CZVector3& source, CZColor* color, bool clamp) {
 
 }  // namespace
 
-// Computes the position and direction of the source relative to the camera.
 void CZLightSourceInfo::PlaceFor(CZCamera* camera) {
     cameraPosition = worldPosition;
     cameraDirection = worldDirection;

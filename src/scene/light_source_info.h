@@ -36,15 +36,14 @@ public:
     void SetFromEmissiveShape(CZShape* shape, CZCamera* camera);
     void SetFromEmitterSample(CZShape* shape, CZCamera* camera, float weight, const CZColor& color);
     void SetFromSun(CZCamera* camera, const CZColor& color, float polarAngle, float azimuth);
+    // Computes the position and direction relative to the camera, after a change of those in the world.
+    void PlaceFor(CZCamera* camera);
 
     void GetRenderRecord(CZPortLight* record) const;
     // Red, green and blue; alpha is left alone.
     void GetAmbient(CZColor* color, bool clamp) const;
     void GetDiffuse(CZColor* color, bool clamp) const;
     void GetSpecular(CZColor* color, bool clamp) const;
-
-private:
-    void PlaceFor(CZCamera* camera);
 };
 
 // The colours of a material in toon drawings, under the lights of the frame.

@@ -37,6 +37,7 @@
 #include "scene/world.h"
 #include "support/host_stubs.h"
 #include "support/memory_ostream.h"
+#include "support/near.h"
 #include "support/user_drag.h"
 #include "support/viewer_scene.h"
 
@@ -459,6 +460,15 @@ TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
     material->SetEmitterOn(true);
     lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCount, 1);
+
+    // The light comes from the surface, wherever the origin of the shape is.
+    auto* mesh = static_cast<CZMeshSurface*>(lamp->GetGeometry());
+    {
+        CZGeometryAccess access(mesh, kZGeomWritePositions);
+        for (int i = 0; i < 4; i++) mesh->SetVertexPosition(i, mesh->GetPosition(i) + CZVector3(0, 7, 30));
+    }
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
+    EXPECT_TRUE(Near(options->lights[0].worldPosition, {0, 7, 60}));
 
     // A lampshade shines to all sides.
     EXPECT_FALSE(options->lights[0].positional);
