@@ -1,7 +1,6 @@
 #include "scene/image_object.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/rect.h"
 #include "core/scalar.h"
@@ -20,18 +19,6 @@ constexpr float kSmallestDepth = 0.0001f;
 // Avoids a division by zero later on.
 static float LimitDepth(float depth) {
     return ZIsNearlyZero(depth, 0.01f) ? kSmallestDepth : depth;
-}
-
-// Pictures stand right behind the near plane. Far from the world's origin, rounding can put a corner in front
-// of it: push it back along the line of sight, where it looks the same.
-static void KeepBehindNearPlane(const CZCamera* camera, CZVector3* corner) {
-    constexpr float kRounding = 1e-6f;
-    const CZVector3& eye = camera->GetKS()->GetPosition();
-    const CZVector3 back = camera->GetKS()->GetRotation().GetZAxis(), way = *corner - eye;
-    const float size = std::abs(corner->x) + std::abs(corner->y) + std::abs(corner->z);
-    const float depth = -way.Dot(back), nearest = camera->GetNearDistance() + size * kRounding;
-    if (depth <= 0 || depth >= nearest) return;
-    *corner = camera->IsOrthographic() ? *corner - back * (nearest - depth) : eye + way * (nearest / depth);
 }
 
 void CZImageObject::Reset() {
@@ -59,8 +46,8 @@ bool CZImageObject::IsTransparent() const {
 
 // ---- Where the picture is
 
-// Two opposite corners of the picture in the object's frame.
-void CZImageObject::GetCorners(CZCamera* camera, IZGraphPort3D* port, CZVector3 corners[2]) const {
+// Two opposite corners of the picture, in pixels from its anchor.
+void CZImageObject::GetPixelCorners(CZVector2 corners[2]) const {
     const float width = float(m_image->GetWidth()), height = float(m_image->GetHeight());
     const float left = m_horizontalAlignment == kZAlignCentered      ? -width / 2
                        : m_horizontalAlignment == kZAlignLeftOrAbove ? -width
@@ -68,7 +55,12 @@ void CZImageObject::GetCorners(CZCamera* camera, IZGraphPort3D* port, CZVector3 
     const float bottom = m_verticalAlignment == kZAlignRightOrBelow ? -height
                          : m_verticalAlignment == kZAlignCentered   ? -height / 2
                                                                     : 0;
+    corners[0] = {left, bottom};
+    corners[1] = {left + width, bottom + height};
+}
 
+// The same corners in the object's frame.
+void CZImageObject::GetCorners(CZCamera* camera, IZGraphPort3D* port, CZVector3 corners[2]) const {
     // The size of a pixel on the near plane; a perspective camera scales it with the distance.
     const float viewHeight = camera->GetViewHeight();
     float pixelWidth = ZDivideFloat(camera->GetAspect() * viewHeight, float(port->GetWidth()));
@@ -79,8 +71,9 @@ void CZImageObject::GetCorners(CZCamera* camera, IZGraphPort3D* port, CZVector3 
         pixelWidth *= (near + depth) / near;
         pixelHeight *= (near + depth) / near;
     }
-    corners[0] = {left * pixelWidth, bottom * pixelHeight, 0};
-    corners[1] = {(left + width) * pixelWidth, (bottom + height) * pixelHeight, 0};
+    CZVector2 pixels[2];
+    GetPixelCorners(pixels);
+    for (int i = 0; i < 2; ++i) corners[i] = {pixels[i].x * pixelWidth, pixels[i].y * pixelHeight, 0};
 }
 
 void CZImageObject::UpdateBounds(CZCamera* camera, IZGraphPort3D* port) {
@@ -161,48 +154,48 @@ void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
         return;
     }
     m_image->EnsureLoaded();
-    CZVector3 corners[2];
-    GetCorners(camera, port, corners);
-    for (CZVector3& corner : corners) GetKS()->TransformPointInPlace(&corner);
 
-    // Without true depth, bring the picture in front of everything; on the line of sight it looks the same.
-    if (m_worldAnchored && !m_trueDepth) {
-        const float near = camera->GetNearDistance();
-        const float depth = m_depthOffset + near, trueDepth = m_computedDepth + near;
-        const CZVector3& eye = camera->GetKS()->GetPosition();
-        if (trueDepth <= 0) return;
-        for (CZVector3& corner : corners) {
-            if (camera->IsOrthographic()) {
-                corner += camera->GetKS()->GetRotation().GetZAxis() * (trueDepth - depth);
-            } else {
-                corner = eye + (corner - eye) * (depth / trueDepth);
-            }
-        }
+    // Find its anchor on the screen. The shifts that smooth the scene's edges would blur it. The picture is
+    // in front of everything, or at its true depth.
+    const float near = camera->GetNearDistance();
+    CZVector3 anchor(2 * m_screenPosition.x - 1, 2 * m_screenPosition.y - 1, 0);
+    float depth = near + m_depthOffset;
+    if (m_worldAnchored) {
+        camera->ToNormalizedViewCoords(GetKS()->GetPosition(), &anchor);
+        if (m_trueDepth) depth = std::max(-anchor.z, near);
     }
+    if (depth < 0 || anchor.z > 0) return;  // behind the camera
+    CZVector2 corners[2];
+    GetPixelCorners(corners);
+    for (CZVector2& corner : corners)
+        corner = {anchor.x + ZDivideFloat(2 * corner.x, float(port->GetWidth())),
+                  anchor.y + ZDivideFloat(2 * corner.y, float(port->GetHeight()))};
 
-    for (CZVector3& corner : corners) KeepBehindNearPlane(camera, &corner);
+    CZRect surface;
+    port->GetPortRect(&surface);
+    CZVector4 projected;
+    projected.SetTransformedPoint(camera->GetProjection(&surface), {0, 0, -depth});
+    if (!(projected.z <= projected.w)) return;  // beyond the far plane
+    const float z = std::max(projected.z / projected.w, -1.0f);
 
     if (options.passIndex == 0) {
-        CZRect surface;
-        port->GetPortRect(&surface);
-        CZVector3 window;
-        if (!camera->WorldToScreenInViewport(corners[0], surface, &window)) return;
         m_image->ApplyColor(port);
-        m_image->DrawPixels(options, port,
-                            {2 * window.x / float(surface.width) - 1,
-                             2 * window.y / float(surface.height) - 1, 2 * window.z - 1});
+        m_image->DrawPixels(options, port, {corners[0].x, corners[0].y, z});
         return;
     }
 
-    // For picking, a plain sheet of the same size.
-    for (CZVector3& corner : corners) GetKS()->InverseTransformPointInPlace(&corner);
-    const float z = std::max(corners[0].z, corners[1].z) - kSmallestDepth;
+    // For picking, a plain sheet in its place.
+    camera->RestoreProjection(port);
+    port->PushMatrix();
+    port->LoadIdentity();
     port->BeginTriangleFan();
     port->Vertex3f(corners[0].x, corners[0].y, z);
     port->Vertex3f(corners[1].x, corners[0].y, z);
     port->Vertex3f(corners[1].x, corners[1].y, z);
     port->Vertex3f(corners[0].x, corners[1].y, z);
     port->End();
+    port->PopMatrix();
+    camera->ApplyProjection(port, false);
 }
 
 // ---- Parameters

@@ -58,6 +58,7 @@ public:
 private:
     template <int CZImageObject::*alignment>
     void SetAlignment(int value);
+    void GetPixelCorners(CZVector2 corners[2]) const;
     void GetCorners(CZCamera* camera, IZGraphPort3D* port, CZVector3 corners[2]) const;
     void UpdateBounds(CZCamera* camera, IZGraphPort3D* port);
     void UpdateStaleBounds();

@@ -135,6 +135,48 @@ TEST_F(ImageObjectTest, DrawsPixelsAndASheetForPicking) {
     EXPECT_TRUE(m_object->GetLocalBBoxRef()->IsEmpty());
 }
 
+// Logos stay in their corner and labels at their object, also for the pointer.
+TEST_F(ImageObjectTest, KeepsItsPlaceInAllViews) {
+    const CZVector3 label(0.3f, 9, -5);
+    const auto expectPlaces = [&](const char* view) {
+        for (const bool isLabel : {false, true}) {
+            SCOPED_TRACE(testing::Message() << view << (isLabel ? ", label" : ", logo"));
+            CZVector3 place(0.5f, 0.8f, 0);
+            m_object->SetParamBool(kZParamImageWorldAnchored, isLabel);
+            if (isLabel) {
+                m_object->GetKS()->SetPosition(label);
+                m_camera->ToNormalizedViewCoords(label, &place);
+            } else {
+                m_object->SetParamVct2(kZParamImageScreenPosition, 0, {0.75f, 0.9f});
+            }
+            m_object->UpdatePlacement(m_camera, &m_port);
+            m_picture->drawnAt.clear();
+            CZCameraOptions options;
+            m_object->Draw(options, &m_port);
+            options.passIndex = 1;
+            m_object->Draw(options, &m_port);
+            ASSERT_EQ(m_picture->drawnAt.size(), 1u);
+            for (const CZVector3& corner : {m_picture->drawnAt[0], m_port.primitives.back().points[0]}) {
+                EXPECT_NEAR(corner.x, place.x, 1e-4f);
+                EXPECT_NEAR(corner.y, place.y, 1e-4f);
+            }
+        }
+    };
+    m_camera->SetOrthographic(false);
+    m_camera->SetFieldOfView(1);
+    m_camera->GetKS()->SetOrientation(CZOrientation::FromAngles({0.9f, 0, 0}));
+    m_port.width = 600;
+    m_camera->SetAspect(6);
+    expectPlaces("wider than a camera can see");
+    m_camera->EnablePixelOffset(true);
+    m_camera->SetPixelOffset(0.5f, -0.5f);
+    expectPlaces("shifted, for smooth edges");
+    m_camera->SetLensTilt({0.1f, 0.2f});
+    expectPlaces("through a tilted lens");
+    m_camera->SetTwoPointPerspective(true);
+    expectPlaces("upright");
+}
+
 TEST_F(ImageObjectTest, ReadsRecordsOfAllVersions) {
     struct {
         CZStreamVersion version;
