@@ -178,7 +178,8 @@ EZObjectClass CZObjectPasses::ClassifyObject(CZObject* object, const CZMaterial*
     }
     if (m_camera->GetViewMode() == kZViewDefault) return kOpaque;
     if (object->IsImageObject()) {
-        const CZImageMap* image = static_cast<CZImageObject*>(object)->GetImage();
+        CZImageMap* image = static_cast<CZImageObject*>(object)->GetImage();
+        if (image) image->EnsureLoaded();  // a changed text has no alpha before
         return image ? ClassifyTransparency(1 - image->GetMinAlpha(), 1 - image->GetMaxAlpha()) : kOpaque;
     }
     if (object->IsSelectionInfo()) {

@@ -71,6 +71,27 @@ CZShape* AddTexturedQuad(ViewerScene& scene) {
     return quad;
 }
 
+void AddScreenPicture(ViewerScene& scene, CZImageMap* image, const CZVector2& place) {
+    auto object = static_cast<CZImageObject*>(scene.framework->CreateObject(kZClassImageObject));
+    object->SetKS(scene.MakeState({0, 0, 0}));
+    object->SetImage(image);
+    object->SetParamVct2(kZParamImageScreenPosition, 0, place);
+    object->MarkLoaded();
+    scene.framework->AddObjectToCurrentWorld(object);
+    scene.world->AddChild(object);
+}
+
+CZ2DText* AddLabel(ViewerScene& scene, const CZVector2& place) {
+    auto text = static_cast<CZ2DText*>(scene.framework->CreateDataMap(kZClass2DText));
+    scene.framework->AddDataMapToWorld(text, 0);
+    text->SetParamString(kZParamTextMapText, 0, "HI");
+    text->SetParamLong(kZParamTextMapSize, 0, 24);
+    text->SetParamColor(kZParamTextMapColor, 0, {1, 0, 1, 1});
+    text->MarkLoaded();
+    AddScreenPicture(scene, text, place);
+    return text;
+}
+
 class Viewer3D : public testing::Test {
 protected:
     Viewer3D() { scene.camera->SetBackgroundColor(kGround); }
@@ -141,19 +162,7 @@ TEST_F(Viewer3D, ExportsPicturesBesideItsWindow) {
     tilted->GetMaterial()->SetLightingModel(kZModelFlat);
     tilted->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, 0.3f}));
 
-    auto text = static_cast<CZ2DText*>(scene.framework->CreateDataMap(kZClass2DText));
-    scene.framework->AddDataMapToWorld(text, 0);
-    text->SetParamString(kZParamTextMapText, 0, "HI");
-    text->SetParamLong(kZParamTextMapSize, 0, 24);
-    text->SetParamColor(kZParamTextMapColor, 0, {1, 0, 1, 1});
-    text->MarkLoaded();
-    auto label = static_cast<CZImageObject*>(scene.framework->CreateObject(kZClassImageObject));
-    label->SetKS(scene.MakeState({0, 0, 0}));
-    label->SetImage(text);
-    label->SetParamVct2(kZParamImageScreenPosition, 0, {0.65f, 0.3f});
-    label->MarkLoaded();
-    scene.framework->AddObjectToCurrentWorld(label);
-    scene.world->AddChild(label);
+    AddLabel(scene, {0.65f, 0.3f});
 
     SetDisplayAdapter("PCI\\VEN_10DE&DEV_1234");
     CZViewer3D* viewer = scene.AddWindowedViewer(64 * kScale, 48 * kScale, true);
@@ -336,6 +345,17 @@ TEST_F(Viewer3D, WritesOnTheScreenWithoutLeavingHoles) {
             EXPECT_GT(picture.Count({0, 128, 128}, 3), ink / 4);
             EXPECT_GT(picture.Count(kGlassOverGround, 3), 256 * 48);
         }
+    }
+}
+
+// The price on a tag changes while things stand behind it.
+TEST_F(Viewer3D, ChangesTextsWithoutLeavingHoles) {
+    CZ2DText* price = AddLabel(scene, {0.1f, 0.2f});
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowedViewer(64, 48, true);
+    for (const char* text : {"12", "34"}) {
+        price->SetParamString(kZParamTextMapText, 0, text);
+        EXPECT_EQ(scene.Draw(viewer).Count(kGroundPixel), 0) << text;
     }
 }
 
