@@ -153,7 +153,7 @@ void ZRotationAndPullBetweenPoints(const CZVector3& a, const CZFullKS& stateA, c
 
 void ZSortObjectsByCameraDistance(CZObjectPtrFArray* objects, CZCamera* camera) {
     for (CZObject* object : *objects) object->GetDistanceToCamera(camera);
-    // The parts of an imported thing often share one origin. They would change places while the view turns.
+    // Equally near ones keep their order, such as imported parts with one origin, or a button and its label.
     std::stable_sort(objects->begin(), objects->end(),
                      [&](CZObject* a, CZObject* b) { return objects->CompareElements(&a, &b) < 0; });
 }

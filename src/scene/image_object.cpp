@@ -5,6 +5,7 @@
 #include "core/rect.h"
 #include "core/scalar.h"
 #include "entity/camera_options.h"
+#include "entity/class_ids.h"
 #include "entity/entity_refs.h"
 #include "image/image_buffer.h"
 #include "material/image_map.h"
@@ -179,8 +180,13 @@ void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
     const float z = std::max(projected.z / projected.w, -1.0f);
 
     if (options.passIndex == 0) {
+        // A text shows on a picture that is equally near, such as a button. Parallel views hide it, and
+        // scenes may rely on that.
+        const bool isLabel = m_image->IsKindOf(kZClass2DText) && !camera->IsOrthographic();
+        if (isLabel) port->SetDepthFunc(kZDepthLessEqual);
         m_image->ApplyColor(port);
         m_image->DrawPixels(options, port, {corners[0].x, corners[0].y, z});
+        if (isLabel) port->SetDepthFunc(kZDepthLess);
         return;
     }
 

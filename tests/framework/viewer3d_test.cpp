@@ -81,11 +81,11 @@ void AddScreenPicture(ViewerScene& scene, CZImageMap* image, const CZVector2& pl
     scene.world->AddChild(object);
 }
 
-CZ2DText* AddLabel(ViewerScene& scene, const CZVector2& place) {
+CZ2DText* AddLabel(ViewerScene& scene, const CZVector2& place, int size) {
     auto text = static_cast<CZ2DText*>(scene.framework->CreateDataMap(kZClass2DText));
     scene.framework->AddDataMapToWorld(text, 0);
     text->SetParamString(kZParamTextMapText, 0, "HI");
-    text->SetParamLong(kZParamTextMapSize, 0, 24);
+    text->SetParamLong(kZParamTextMapSize, 0, size);
     text->SetParamColor(kZParamTextMapColor, 0, {1, 0, 1, 1});
     text->MarkLoaded();
     AddScreenPicture(scene, text, place);
@@ -162,7 +162,7 @@ TEST_F(Viewer3D, ExportsPicturesBesideItsWindow) {
     tilted->GetMaterial()->SetLightingModel(kZModelFlat);
     tilted->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, 0.3f}));
 
-    AddLabel(scene, {0.65f, 0.3f});
+    AddLabel(scene, {0.65f, 0.3f}, 24);
 
     SetDisplayAdapter("PCI\\VEN_10DE&DEV_1234");
     CZViewer3D* viewer = scene.AddWindowedViewer(64 * kScale, 48 * kScale, true);
@@ -350,12 +350,29 @@ TEST_F(Viewer3D, WritesOnTheScreenWithoutLeavingHoles) {
 
 // The price on a tag changes while things stand behind it.
 TEST_F(Viewer3D, ChangesTextsWithoutLeavingHoles) {
-    CZ2DText* price = AddLabel(scene, {0.1f, 0.2f});
+    CZ2DText* price = AddLabel(scene, {0.1f, 0.2f}, 24);
     scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
     CZViewer3D* viewer = scene.AddWindowedViewer(64, 48, true);
     for (const char* text : {"12", "34"}) {
         price->SetParamString(kZParamTextMapText, 0, text);
         EXPECT_EQ(scene.Draw(viewer).Count(kGroundPixel), 0) << text;
+    }
+}
+
+// Labels stay visible on their buttons, wherever the camera looks and whatever else is transparent.
+TEST_F(Viewer3D, ShowsLabelsOnTheirButtons) {
+    for (const float z : {0, 1, 2})
+        scene.AddQuad({0, 0, z}, 1, 1, {1, 1, 1, 1})->GetMaterial()->SetTransmission(0.5f);
+    const CZColor red(1, 0, 0, 1), clear(1, 0, 0, 0);
+    AddScreenPicture(scene, scene.MakeImage("round button", {red, red, red, clear}), {0.1f, 0.5f});
+    AddLabel(scene, {0.1f, 0.5f}, 8);
+    AddScreenPicture(scene, scene.MakeImage("button", {red, red, red, red}), {0.5f, 0.5f});
+    AddLabel(scene, {0.5f, 0.5f}, 8);
+    scene.camera->SetOrthographic(false);
+    CZViewer3D* viewer = scene.AddWindowedViewer(64, 48, true);
+    for (float angle = 0; angle < 3; angle += 0.3f) {
+        scene.camera->GetKS()->SetOrientation(CZOrientation::FromAngles({angle, 2 * angle, 0}));
+        EXPECT_GT(scene.Draw(viewer).Count({255, 0, 255}, 60), 18) << angle;
     }
 }
 
