@@ -235,6 +235,9 @@ void CZTextGeom::Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPo
     }
     if (!m_image || !m_image->GetPixels()) return;
     if (options.camera && !options.camera->IsInWorld()) return;
+    const CZCamera* camera = GetFramework() ? GetFramework()->GetRenderingCamera() : nullptr;
+    const CZFullKS* state = ZGetOwnerKS(*this);
+    if (m_attached && camera && state && camera->IsBehind(state->GetPosition())) return;
 
     if (options.passIndex != 0 || options.edgeOnly) {
         // Draw a plain rectangle at the current place of the text.

@@ -174,6 +174,8 @@ public:
     bool ScreenToWorldInViewport(float x, float y, const CZRect& viewport, CZVector3* out);
     bool ProjectOntoViewPlane(const CZVector3& point, const CZVector3& planePoint, CZVector3* out);
     void ToNormalizedViewCoords(const CZVector3& point, CZVector3* out);
+    // In perspective, such points would appear on the other side of the view.
+    bool IsBehind(const CZVector3& point) const;
 
     // Cameras of tools and editors belong to no world.
     bool IsInWorld() const { return GetWorldIndex() <= kZMaxWorldId; }

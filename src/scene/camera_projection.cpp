@@ -347,6 +347,13 @@ void CZCamera::ToNormalizedViewCoords(const CZVector3& point, CZVector3* out) {
             normalize(way.Dot(up), sides.bottom, sides.top), z};
 }
 
+bool CZCamera::IsBehind(const CZVector3& point) const {
+    if (m_orthographic) return false;
+    CZVector3 right, up, back;
+    GetViewAxes(&right, &up, &back);
+    return (point - GetKS()->GetPosition()).Dot(back) > 0;
+}
+
 // Visibility tests.
 
 bool CZCamera::IsShapeInView(CZObject* object) {

@@ -358,6 +358,11 @@ TEST(TextGeometry, LaysAPictureOverTheViewIn2DMode) {
     EXPECT_NEAR(std::get<2>(draw()), 0, 1e-6);
     shape->GetKS()->SetPosition({0.5f, 0, -5});
     EXPECT_GT(std::get<2>(draw()), 0.01f);
+    camera->SetOrthographic(false);
+    EXPECT_GT(std::get<0>(draw()), 0);
+    shape->GetKS()->SetPosition({0.5f, 0, 5});
+    EXPECT_EQ(std::get<0>(draw()), 0) << "behind the camera";
+    shape->GetKS()->SetPosition({0, 0, -5});
 
     // A camera outside of the scene shows no text.
     options.camera = framework.Make<CZCamera>();
