@@ -196,6 +196,7 @@ private:
     void UpdateEffectiveAspect();
     void MarkProjectionChanged();
     void MarkMatricesStale();
+    void NoticePose();
     void SetAspectOf(const CZRect& viewport);
 
     int m_viewMode = kZViewDefault;
@@ -220,11 +221,9 @@ private:
     bool m_inverseProjectionStale = true;
     bool m_viewProjectionStale = true;
     bool m_inverseViewProjectionStale = true;
-    unsigned m_viewPoseCount = 0;
-    unsigned m_inverseViewPoseCount = 0;
     std::array<CZPlane, 6> m_viewSides;
     bool m_viewSidesStale = true;
-    unsigned m_viewSidesPoseCount = 0;
+    int m_seenPose = 0;  // the pose's change count
     CZVector2 m_lensTilt{0.0f, 0.0f};
     CZVector2 m_lensScale{1.0f, 1.0f};
     CZVector2 m_lensShift{0.0f, 0.0f};

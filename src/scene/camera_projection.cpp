@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <utility>
 
 #include "core/plane_and_lines.h"
 #include "core/rect.h"
@@ -20,11 +21,6 @@ struct Frustum {
 
 float DivideOrZero(float value, float size) {
     return std::abs(size) > 0 ? value / size : 0;  // also 0 if the size isn't a number
-}
-
-// Counts are compared for inequality only.
-unsigned GetPoseCount(const CZObject& object) {
-    return object.GetKS() ? unsigned(object.GetKS()->GetChangeCount()) : 0;
 }
 
 }  // namespace
@@ -198,29 +194,28 @@ void CZCamera::SetAspectOf(const CZRect& viewport) {
     if (viewport.height > 0) SetAspect(float(viewport.width) / viewport.height);
 }
 
+// In two-point perspective, even the projection depends on the pose.
+void CZCamera::NoticePose() {
+    const int pose = GetKS() ? GetKS()->GetChangeCount() : 0;
+    if (std::exchange(m_seenPose, pose) != pose) MarkMatricesStale();
+}
+
 const CZMatrix4& CZCamera::GetViewProjection(const CZRect& viewport) {
     SetAspectOf(viewport);
-    const unsigned poseCount = GetPoseCount(*this);
-    if (!m_viewProjectionStale && poseCount == m_viewPoseCount) return m_viewProjection;
-
-    // In two-point perspective the lens shift follows from the pose.
-    if (m_twoPoint) m_projectionStale = true;
+    NoticePose();
+    if (!m_viewProjectionStale) return m_viewProjection;
     m_viewProjection.SetProduct(GetViewMatrix(), GetProjection(&viewport));
-    m_viewPoseCount = poseCount;
     m_viewProjectionStale = false;
     return m_viewProjection;
 }
 
 const CZMatrix4& CZCamera::GetInverseViewProjection(const CZRect& viewport) {
     SetAspectOf(viewport);
-    const unsigned poseCount = GetPoseCount(*this);
-    if (!m_inverseViewProjectionStale && poseCount == m_inverseViewPoseCount) return m_inverseViewProjection;
-
-    if (m_twoPoint) m_inverseProjectionStale = true;
+    NoticePose();
+    if (!m_inverseViewProjectionStale) return m_inverseViewProjection;
     const CZMatrix4& inverse = GetInverseProjection(&viewport);
     if (m_inverseProjectionStale) return m_inverseViewProjection;
     m_inverseViewProjection.SetProduct(inverse, GetCameraMatrix());
-    m_inverseViewPoseCount = poseCount;
     m_inverseViewProjectionStale = false;
     return m_inverseViewProjection;
 }
@@ -240,7 +235,7 @@ void CZCamera::ApplyProjection(IZGraphPort3D* port, bool replace) {
     port->MatrixModeProjection();
     port->PushMatrix();
     if (replace) port->LoadIdentity();
-    if (m_twoPoint) m_projectionStale = true;
+    NoticePose();
     port->MultMatrix(GetProjection(&viewport));
     port->MatrixModeModelView();
 }
@@ -329,7 +324,7 @@ bool CZCamera::ProjectOntoViewPlane(const CZVector3& point, const CZVector3& pla
 }
 
 void CZCamera::ToNormalizedViewCoords(const CZVector3& point, CZVector3* out) {
-    if (m_projectionStale || m_twoPoint) UpdateLensShift();
+    UpdateLensShift();
     CZVector3 right, up, back;
     GetViewAxes(&right, &up, &back);
     const CZVector3 way = point - GetKS()->GetPosition();
@@ -369,8 +364,8 @@ bool CZCamera::IsSphereInView(const CZVector3& relativeCenter, float radius) {
 }
 
 const std::array<CZPlane, 6>& CZCamera::GetViewSides() {
-    const unsigned poseCount = GetPoseCount(*this);
-    if (!m_viewSidesStale && poseCount == m_viewSidesPoseCount) return m_viewSides;
+    NoticePose();
+    if (!m_viewSidesStale) return m_viewSides;
     UpdateLensShift();
     CZVector3 right, up, back;
     GetViewAxes(&right, &up, &back);
@@ -388,7 +383,6 @@ const std::array<CZPlane, 6>& CZCamera::GetViewSides() {
     const auto [lowerEnd, upperEnd] = std::minmax(f.bottom, f.top);
     m_viewSides = {CZPlane{back, m_near},      CZPlane{-back, -m_far}, makeSide(right, rightEnd),
                    makeSide(-right, -leftEnd), makeSide(up, upperEnd), makeSide(-up, -lowerEnd)};
-    m_viewSidesPoseCount = poseCount;
     m_viewSidesStale = false;
     return m_viewSides;
 }
