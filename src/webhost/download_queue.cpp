@@ -171,6 +171,7 @@ void CZDownloadQueue::OnRequestDataInFile(CZDownloadRequest* request, const char
 void CZDownloadQueue::OnRequestFinished(CZDownloadRequest* request, int status) {
     const Request finished = Request::Share(request);
     if (!Remove(request)) return;
+    ++m_untoldEnds;
     const int lastSerialId = GetLastSerialId();
     if (request->GetMediaKind() == kZMediaSceneStream && request->GetRootMoid() >= 0 &&
         request->GetParentMoid() >= 0)
@@ -214,7 +215,6 @@ int CZDownloadQueue::Withdraw(IZDownloadRequester* requester, bool cancel) {
 // A passive framework downloads pictures while it draws them, and a page function could delete what is being
 // drawn. There, page functions are called after the engine's current call.
 void CZDownloadQueue::TellEnd(const Request& request, int status) {
-    ++m_untoldEnds;
     if (m_web->GetFramework()->IsPassive())
         m_web->RunAfterCall([this, request, status] { TellEndNow(request.Get(), status); });
     else
@@ -222,7 +222,6 @@ void CZDownloadQueue::TellEnd(const Request& request, int status) {
 }
 
 void CZDownloadQueue::TellEndNow(const CZDownloadRequest* request, int status) {
-    --m_untoldEnds;
     if (status == kZRequestDone) {
         // The page writes this placeholder in quotes, and gets two arguments in its place.
         CZString arguments;
@@ -234,6 +233,7 @@ void CZDownloadQueue::TellEndNow(const CZDownloadRequest* request, int status) {
         const CZString callback = request->GetErrorCallback();
         m_web->RunCallback(callback.c_str());
     }
+    --m_untoldEnds;
     TellWhenEmpty();
 }
 

@@ -81,6 +81,6 @@ private:
     std::vector<CZDownloadRequest*> m_started;  // requests that were passed to the page host
     bool m_processing = false;
     bool m_hasQueued = false;  // a request was queued since the queue was last empty
-    int m_untoldEnds = 0;      // ended downloads of which the page hasn't been told yet
+    int m_untoldEnds = 0;      // ended downloads whose page function hasn't returned yet
     bool m_parallelDownloads = true;
 };

@@ -122,10 +122,8 @@ int CZWebIntegrationMgr::AnswerQuery(const std::string& name, std::string* answe
         if (!m_framework->IsAuthoringMode() || !m_pictures.lastFile.FileExists()) return kZFailed;
         *answer = m_pictures.lastFile.c_str();
     } else if (name == "ZIsDownloadInProgress") {
-        // Without ticks, nothing else would advance the queue. An image server may ask while it places the
-        // last thing, which is too early to report an empty queue.
-        const bool isServer = m_pictures.isServerMode && m_downloads.HasWaitingRequest();
-        if (m_framework->IsPassive() || isServer) ProcessDownloadQueue();
+        // Without ticks, nothing else would advance the queue.
+        if (m_framework->IsPassive() || m_pictures.isServerMode) ProcessDownloadQueue();
         *answer = IsDownloadInProgress() ? "Yes" : "No";
     } else if (name == "ZGetNbDownloadRequests") {
         m_downloads.Count(answer);

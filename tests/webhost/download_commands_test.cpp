@@ -250,11 +250,17 @@ TEST_F(PassiveDownloadCommands, TellThePageWhenTheCallIsOver) {
     Set("ZDownload_SuccessCallback", "Placed()");
     Set("ZDownload_EmptyBufferCallback", "Ready()");
     EndAtOnce(kZRequestDone);
+    page.onScript = [this](const std::string& script) {
+        if (script != "Placed()") return;
+        std::optional<std::string> answer;
+        manager->GetWebParam("ZIsDownloadInProgress", &answer);
+        page.log.push_back("asked");
+    };
     {
         const CZFramework::CallScope call(framework);
         Merge("a.tks");
         Merge("b.tks");
         EXPECT_THAT(page.log, ElementsAre("a.tks", "b.tks"));
     }
-    EXPECT_THAT(page.log, ElementsAre("a.tks", "b.tks", "Placed()", "Placed()", "Ready()"));
+    EXPECT_THAT(page.log, ElementsAre("a.tks", "b.tks", "Placed()", "asked", "Placed()", "asked", "Ready()"));
 }
