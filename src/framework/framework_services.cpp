@@ -1,5 +1,4 @@
 // The framework's services for entities: the clock, viewers, settings, input and the page.
-#include <cctype>
 #include <string>
 
 #include "behavior/event_dispatcher.h"
@@ -15,34 +14,24 @@
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "persist/interface_persister.h"
-#include "platform/text.h"
+#include "platform/url.h"
 #include "scene/camera.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 
 namespace {
 
-// The scheme of an address in lower case; "file" for plain paths and those that begin with a drive.
-std::string GetScheme(const std::string& address) {
-    std::string scheme;
-    for (const char c : address) {
-        if (c == ':') return scheme.size() > 1 ? scheme : "file";
-        if (!isalnum(uint8_t(c)) && c != '+' && c != '-' && c != '.') break;
-        scheme += ToSmallLetter(c);
-    }
-    return "file";
-}
-
-bool IsFromNetwork(const char* address) {
+// Whether an address means a file on this machine, as plain paths do.
+bool IsFile(const char* address) {
     const std::string scheme = GetScheme(address);
-    return scheme == "http" || scheme == "https" || scheme == "ftp";
+    return scheme.empty() || scheme == "file";
 }
 
 // A page from the network must not read this machine's pictures. It could do so by showing them in a scene
 // and taking a picture of that.
 bool IsOnPageFromNetwork(CZFramework* framework) {
     CZString page;
-    return !ZFailed(framework->ResolveURL(".", &page)) && IsFromNetwork(page.c_str());
+    return !ZFailed(framework->ResolveURL(".", &page)) && IsNetworkAddress(page.c_str());
 }
 
 // Browsers strip control characters, which could turn an address into another one after all checks.
@@ -335,13 +324,11 @@ void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* request
 
     // A scene may open other pages, but never run scripts or programs. It may open files only if the page is
     // a file itself.
-    const std::string scheme = GetScheme(resolved.c_str());
-    bool allowed = IsFromNetwork(resolved.c_str()) || scheme == "mailto";
-    if (scheme == "file") {
-        CZString page;
-        allowed = !ZFailed(ResolveURL(".", &page)) && GetScheme(page.c_str()) == "file";
-    }
-    if (allowed) browser->OpenURL(resolved.c_str(), newWindow);
+    CZString page;
+    const bool isAllowedFile =
+        IsFile(resolved.c_str()) && !ZFailed(ResolveURL(".", &page)) && IsFile(page.c_str());
+    if (isAllowedFile || IsNetworkAddress(resolved.c_str()) || GetScheme(resolved.c_str()) == "mailto")
+        browser->OpenURL(resolved.c_str(), newWindow);
 }
 
 int CZFramework::DownloadStream(const char* address, int readerMode, int option,
@@ -352,7 +339,7 @@ int CZFramework::DownloadStream(const char* address, int readerMode, int option,
 }
 
 int CZFramework::DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) {
-    if (!IsFromNetwork(address) && IsOnPageFromNetwork(this)) return kZFailed;
+    if (!IsNetworkAddress(address) && IsOnPageFromNetwork(this)) return kZFailed;
     return GetWebIntegration()->RequestDownload(address, kind, blocking, requester);
 }
 

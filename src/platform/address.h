@@ -7,9 +7,6 @@
 // Whether it starts with a drive: "C:" or "C|".
 bool HasDrive(std::string_view text);
 
-// The scheme in lower case, without its colon; empty for a path. A single letter is a drive.
-std::string GetScheme(std::string_view address);
-
 // The path text of a file address or a plain path, which keeps its drive. Escaped characters such as "%20"
 // are decoded, unless they are part of the file's name.
 std::string GetLocalPath(const std::string& address);

@@ -9,13 +9,13 @@
 #include <thread>
 #include <vector>
 
-#include "platform/address.h"
 #include "platform/com/com_ptr.h"
 #include "platform/com/object.h"
 #include "platform/com/stream.h"
 #include "platform/fetch.h"
 #include "platform/loop_work.h"
 #include "platform/message_loop.h"
+#include "platform/url.h"
 
 namespace {
 

@@ -11,11 +11,6 @@
 #include "platform/files.h"
 #include "platform/url.h"
 
-bool IsNetworkAddress(const std::string& address) {
-    std::string scheme = GetScheme(address);
-    return scheme == "http" || scheme == "https" || scheme == "ftp";
-}
-
 HRESULT GetOpenFailure(const std::string& path) {
     return PathExists(path.c_str()) ? INET_E_DOWNLOAD_FAILURE : INET_E_OBJECT_NOT_FOUND;
 }

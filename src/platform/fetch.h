@@ -38,5 +38,3 @@ private:
 // The reason why a local file can't be opened: it may be missing or unreadable, or too many files may be
 // open.
 HRESULT GetOpenFailure(const std::string& path);
-// Whether an address is fetched over the network.
-bool IsNetworkAddress(const std::string& address);

@@ -12,8 +12,6 @@
 #include <thread>
 #include <unistd.h>
 
-#include "platform/address.h"
-#include "platform/fetch.h"
 #include "platform/files.h"
 #include "platform/url.h"
 

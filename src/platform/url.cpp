@@ -233,7 +233,12 @@ std::string EscapeAddress(const std::string& address) {
     return out;
 }
 
+bool IsNetworkAddress(const std::string& address) {
+    std::string scheme = GetScheme(address);
+    return scheme == "http" || scheme == "https" || scheme == "ftp";
+}
+
 BOOL UrlIsA(const char* text) {
-    std::string scheme = GetScheme(text ? text : "");
-    return scheme == "http" || scheme == "https" || scheme == kFileScheme || scheme == "ftp";
+    const std::string address = text ? text : "";
+    return IsNetworkAddress(address) || GetScheme(address) == kFileScheme;
 }

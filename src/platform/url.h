@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "platform/types.h"
 
@@ -22,5 +23,9 @@ DWORD InternetCombineUrlA(const char* base, const char* relative, char* out, DWO
 // kept.
 std::string EscapeAddress(const std::string& address);
 
+// The scheme in lower case, without its colon; empty for a path. A single letter is a drive.
+std::string GetScheme(std::string_view address);
+// Whether an address is fetched over the network.
+bool IsNetworkAddress(const std::string& address);
 // True for http, https, file and ftp addresses.
 BOOL UrlIsA(const char* text);
