@@ -78,8 +78,14 @@ void CopyPoseConstraints(const CZObject* from, const CZObject* to) {
         for (CZProcessor* processor : mixer->GetDrivers())
             if (processor->IsConstraint()) constraints.push_back(static_cast<CZConstraint*>(processor));
     }
-    for (CZConstraint* constraint : constraints)
-        if (!PlacesChildren(constraint)) constraint->CloneFor(to->GetKS());
+    for (CZConstraint* constraint : constraints) {
+        if (PlacesChildren(constraint)) continue;
+        CZConstraint* copy = constraint->CloneFor(to->GetKS());
+        if (!copy || !constraint->IsSticky()) continue;
+        // The new object can be pulled off like the old one.
+        copy->SetSticky(true);
+        copy->SetHoldDistances(constraint->GetFirstHoldDistance(), constraint->GetSecondHoldDistance());
+    }
 }
 
 // Puts "_" in front of the names, as the older objects keep theirs.

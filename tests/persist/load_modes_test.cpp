@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "animation/curve_cns.h"
+#include "animation/sticky_constraints.h"
 #include "behavior/page_actions.h"
 #include "behavior/playback_actions.h"
 #include "behavior/time_sensor.h"
@@ -23,6 +24,7 @@
 #include "scene/full_ks.h"
 #include "scene/lights.h"
 #include "scene/null_object.h"
+#include "scene/pose_lookup.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/message_box_answers.h"
@@ -323,7 +325,8 @@ TEST(LoadModes, MergeAndConnectTakesThePlaceOfObjectsOfTheSameName) {
 
     Scene scene;
     CZCompositeObject* room = scene.AddGroup("Room", {0, 0, 0});
-    scene.Add<CZNullObject>("Chair", {1, 2, 3}, room);
+    CZObject* old = scene.Add<CZNullObject>("Chair", {1, 2, 3}, room);
+    ASSERT_TRUE(ZCreateStickyContourCns(&scene, room, old, 0, 7, 8));
     scene.Add<CZNullObject>("", {5, 5, 5});
     ASSERT_EQ(scene.Load(WriteSceneStream(&source), kZReaderModeMergeAndConnect), kZDone);
 
@@ -333,6 +336,12 @@ TEST(LoadModes, MergeAndConnectTakesThePlaceOfObjectsOfTheSameName) {
     EXPECT_EQ(chair->GetKS()->GetPosition().y, 2);
     EXPECT_THAT(scene.GetNames(static_cast<CZCompositeObject*>(chair)), ElementsAre("_Leg"));
     EXPECT_EQ(scene.Find("Alone")->GetKS()->GetPosition().x, 7);
+
+    // It has snapped like the old chair, and lets go as easily.
+    CZFlexArray<CZConstraint*> snapped;
+    ZCollectStickyConstraints(chair->GetKS(), &snapped);
+    ASSERT_EQ(snapped.GetCount(), 1);
+    EXPECT_EQ(snapped[0]->GetSecondHoldDistance(), 8);
 }
 
 TEST(LoadModes, SubstituteUpdatesDataOfTheSameName) {
