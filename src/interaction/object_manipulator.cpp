@@ -121,7 +121,8 @@ void CZKSManipulator::NoticeNewMeshes() {
     const int count = all ? all->GetVertexCount() : 0;
     if (std::exchange(m_sceneVertices, count) == count) return;
     m_objects.MarkObstaclesStale();
-    if (m_aligner && GetFramework()->GetMacroObjects()) ZRefreshSnapBoxes(*GetFramework()->GetMacroObjects());
+    if (m_aligner && GetFramework()->GetMacroObjects())
+        ZRefreshSnapBoxes(*GetFramework()->GetMacroObjects(), m_aligner->GetMovingObject());
 }
 
 CZVector3 CZKSManipulator::GetDragVelocity() const {
@@ -235,7 +236,7 @@ void CZKSManipulator::CreateAligner(CZObject* object) {
             };
             if (std::any_of(companions.begin(), companions.end(), holds)) candidates.RemoveAt(i);
         }
-        ZRefreshSnapBoxes(candidates);
+        ZRefreshSnapBoxes(candidates, object);
         m_aligner->SetCandidates(candidates);
     }
     m_alignerReady = true;

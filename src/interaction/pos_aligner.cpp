@@ -400,9 +400,11 @@ void CZPosAligner::GetSnapResult(bool withStickyInfo, CZSnapResult* result) cons
     if (turned) result->SetOrientation(orientation);
     if (!withStickyInfo) return;
 
+    const CZObject* moving = GetMovingObject();
     for (const CZPosAlignMatch* match : m_matches) {
         CZObject* target = GetCandidate(match->targetObject);
         if (!match->contributes || !match->sticky || !target) continue;
+        if (moving && moving->HasAncestor(target)) continue;  // it moves along anyway
         result->SetStickyInfo({match->kind == kZMatchFaceOnFace ? kZClassContourCns : kZClassPoseCns, target,
                                match->targetFace, match->snapDistance, match->unsnapDistance});
         return;

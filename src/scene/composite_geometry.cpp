@@ -188,7 +188,8 @@ void CZCompositeGeom::ComputeChildrenBox(int mode, CZBox3D* box) const {
         if (!IsShown(*child) || !child->GetKS()) continue;
         if (child->IsMacroObject()) {
             if (mode == kZBoxWithoutMacroObjects) continue;
-            if (mode == kZBoxObstacles && !ZIsObstacle(child)) continue;
+            if (mode != kZBoxAll && !ZIsObstacle(child)) continue;
+            if (mode == kZBoxBare && ZCanSnapTo(*child, *m_object)) continue;
         }
         CZBox3D childBox;
         child->GetLocalBBox(mode, &childBox);

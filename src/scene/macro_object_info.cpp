@@ -488,6 +488,14 @@ int CZMacroObjectInfo::ReadData(CZIStream& stream) {
     return status;
 }
 
+bool ZCanSnapTo(const CZObject& object, const CZObject& other) {
+    const CZMacroObjectInfo *info = object.GetMacroObjectInfo(), *otherInfo = other.GetMacroObjectInfo();
+    for (int i = 0; info && otherInfo && i < info->GetSourceCount(); i++)
+        for (int j = 0; j < otherInfo->GetTargetCount(); j++)
+            if (info->GetSource(i)->TypesMatch(*otherInfo->GetTarget(j))) return true;
+    return false;
+}
+
 bool ZIsObstacle(const CZObject* object) {
     const CZMacroObjectInfo* info = object ? object->GetMacroObjectInfo() : nullptr;
     return info && info->HasFlag(kZMOObstacle);

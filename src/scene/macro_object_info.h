@@ -150,6 +150,9 @@ private:
     int m_webParamGroup = -1;
 };
 
+// Whether one of the object's snap sources fits a target of the other one.
+bool ZCanSnapTo(const CZObject& object, const CZObject& other);
+
 // Whether the object is an obstacle: dragged obstacles can't enter others. Null is none.
 bool ZIsObstacle(const CZObject* object);
 

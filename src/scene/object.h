@@ -63,6 +63,7 @@ enum EZBoxMode : int {
     kZBoxAll = 0,
     kZBoxWithoutMacroObjects = 1,
     kZBoxObstacles = 2,  // macro objects count only if they are obstacles
+    kZBoxBare = 3,       // and only if they can't snap to their group
 };
 
 // The composite objects that an object lies in; the first is its primary parent.

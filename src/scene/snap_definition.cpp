@@ -570,11 +570,12 @@ static void ForEachVisibleMacroObject(const CZObjectPtrFArray& objects, const TF
             function(object, object->GetMacroObjectInfo());
 }
 
-void ZRefreshSnapBoxes(const CZObjectPtrFArray& objects) {
-    ForEachVisibleMacroObject(objects, [](CZObject* object, CZMacroObjectInfo* info) {
+void ZRefreshSnapBoxes(const CZObjectPtrFArray& objects, const CZObject* moving) {
+    ForEachVisibleMacroObject(objects, [moving](CZObject* object, CZMacroObjectInfo* info) {
         if (info->GetSnapDefinitionCount() == 0) return;
         CZBox3D box;
-        object->GetLocalBBox(kZBoxObstacles, &box);
+        if (moving && moving->HasAncestor(object)) object->GetLocalBBox(kZBoxBare, &box);
+        if (box.IsEmpty()) object->GetLocalBBox(kZBoxObstacles, &box);
         info->ForEachSnapItem(&box);
     });
 }

@@ -180,8 +180,9 @@ int ZLookupSnapEdgeDir(const char* name);
 int ZParseSnapKeyValues(CZSnapDefinition* definition, CZStringPtrFArray* texts);
 
 // These take the visible macro objects of a list: build the geometry of all their entries; find those whose
-// own snap types match a text; find those with a sticky target.
-void ZRefreshSnapBoxes(const CZObjectPtrFArray& objects);
+// own snap types match a text; find those with a sticky target. A moving part of a table snaps to the bare
+// table: with all that stands there, it would rise above itself.
+void ZRefreshSnapBoxes(const CZObjectPtrFArray& objects, const CZObject* moving = nullptr);
 void ZFilterObjectsBySnapType(const CZObjectPtrFArray& objects, const char* snapTypes,
                               CZObjectPtrFArray* matching);
 void ZCollectStickyTargets(const CZObjectPtrFArray& objects, CZObjectPtrFArray* targets);

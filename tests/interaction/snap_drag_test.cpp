@@ -40,6 +40,18 @@ protected:
         box->SetMacroObject(true);
         return box;
     }
+    CZCompositeObject* Group(std::initializer_list<CZObject*> members) {
+        auto* group = scene.framework.Add<CZCompositeObject>();
+        group->SetKSAndGeom(group->GetKS(), scene.framework.Add<CZCompositeGeom>());
+        group->SetMacroObject(true);
+        scene.world->AddChild(group);
+        for (CZObject* member : members) {
+            scene.world->RemoveChildAt(scene.world->IndexOfChild(member));
+            group->AddChild(member);
+            TieToGroup(scene.framework, member->GetKS(), group->GetKS());
+        }
+        return group;
+    }
     static void TurnBy(CZObject* object, float angle) {
         object->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, angle}));
     }
@@ -141,14 +153,8 @@ TEST_F(SnapDrag, UndoesADragThatMustSnapAndCannot) {
 }
 
 TEST_F(SnapDrag, TakesAGroupToTheWallWithAllThatIsInIt) {
-    auto* group = scene.framework.Add<CZCompositeObject>();
-    group->SetKSAndGeom(group->GetKS(), scene.framework.Add<CZCompositeGeom>());
-    scene.world->AddChild(group);
-    scene.world->RemoveChildAt(scene.world->IndexOfChild(box));
-    group->AddChild(box);
-    group->SetMacroObject(true);
+    CZCompositeObject* group = Group({box});
     box->SetMacroObject(false);
-    TieToGroup(scene.framework, box->GetKS(), group->GetKS());
     SnapBoxes::AddEntry(wall, true, "Nature=Face_SingleFace&BBoxFace=-Y&Sticky=1");
     SnapBoxes::AddEntry(group, false, "Nature=Face_SingleFace&BBoxFace=+Y&SnapDist=20");
     TurnBy(group, 0.1f);
@@ -162,6 +168,24 @@ TEST_F(SnapDrag, TakesAGroupToTheWallWithAllThatIsInIt) {
         EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {30, wallAt - 30, 0}, 0.1f));
         EXPECT_TRUE(box->GetKS()->GetOrientation().IsNearIdentity(0.002f));
     }
+}
+
+TEST_F(SnapDrag, LeavesAPartOfAGroupOnTheSideWhereItIs) {
+    CZShape* other = AddBox({-70, 60, 0}, {20, 60, 20}, {1, 1, 0, 1});
+    for (CZObject* object : {wall, box, other}) object->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+    CZCompositeObject* group = Group({wall, box, other});
+    box->GetKS()->SetPosition({0, 70, 0});
+    SnapBoxes::AddEntry(group, true, "Nature=Face_SingleFace&BBoxFace=-Y&Sticky=1");
+    for (CZObject* object : {box, other})
+        SnapBoxes::AddEntry(object, false, "Nature=Face_SingleFace&BBoxFace=+Y&SnapDist=200");
+    for (const float x : {30.0f, 60.0f}) {
+        Drag(box, 30, -5, {.align = true})->Release();
+        for (int i = 0; i < 5; i++) scene.framework.Tick(0.05f);
+        EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {x, 70, 0}, 0.1f));
+    }
+    group->GetKS()->SetPosition({0, -20, 0});
+    for (int i = 0; i < 3; i++) scene.framework.Tick(0.05f);
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {60, 50, 0}, 0.1f));
 }
 
 // An object can't snap to one that is tied to it: boxes that held each other would never come to rest.
