@@ -29,6 +29,7 @@ void CZContourCns::TakeTarget(CZEntity* target) {
 
 void CZContourCns::TakePlacement() {
     if (m_state) m_inversePlacement = m_state->GetInverseMatrix();
+    if (m_target) m_targetScale = m_target->GetScale();
 }
 
 void CZContourCns::Reset() {
@@ -256,7 +257,12 @@ CZVector3 CZContourCns::Solve(const Frame& frame) {
 }
 
 void CZContourCns::Slide(const Frame& frame) {
-    const CZVector3 position = Solve(frame);
+    CZVector3 position = Solve(frame);
+    if (!m_slide && m_ignoreOffset && !m_target->GetScale().Equals(m_targetScale)) {
+        // It has been riding: what stands on a table that is scaled rises with it.
+        const CZVector3 riding = frame.centroid + m_target->GetRotation().Rotate(m_offset);
+        position += frame.normal * frame.normal.Dot(riding - position);
+    }
     m_inversePlacement.SetInverseTransform(position, m_state->GetRotation(), m_state->GetScale());
     m_mixer->AddPosition(position, GetWeight());
 
@@ -283,6 +289,7 @@ int CZContourCns::Update() {
         Slide(frame);
     else
         Ride(frame);
+    m_targetScale = m_target->GetScale();
     return kZDone;
 }
 

@@ -92,6 +92,7 @@ private:
 
     CZSubdivCurve* m_curve = nullptr;
     CZMatrix4 m_inversePlacement;
+    CZVector3 m_targetScale{1, 1, 1};  // at the last update
     std::vector<CZVector3> m_contour;
     CZFootprintCollider m_collider;
 };

@@ -96,6 +96,21 @@ TEST_F(ContourCns, HoldsWhatHasSnapped) {
     constraint->EndManipulation();
     m_wall->GetKS()->SetPosition({0, 0, 0});
     EXPECT_TRUE(Near(Settle(), {4, 0, 1.25f}));
+
+    // It stays on the face also if the wall becomes narrower, thicker, and is moved at the same time.
+    m_wall->GetKS()->SetScale({0.6f, 1, 2});
+    m_wall->GetKS()->SetPosition({0, 0, 10});
+    EXPECT_TRUE(Near(Settle(), {2, 0, 12.25f}, 0.01f));
+}
+
+TEST_F(ContourCns, IsNotLiftedByAFlapThatOpens) {
+    CZCompositeObject* cupboard = AddGroupWithBox({10, 6, 2}, {0, 0, 0});
+    CZShape* flap = AddBox({10, 2, 1}, {0, 0, 0}, cupboard);
+    m_picture->GetKS()->SetPosition({3, 1, 1.25f});
+    ZCreateStickyContourCns(framework, cupboard, m_picture, kFront, 1, 2);
+    Settle();
+    flap->GetKS()->SetPosition({0, 4, 3});
+    EXPECT_TRUE(Near(Settle(), {3, 1, 1.25f}));
 }
 
 TEST_F(ContourCns, KnowsWhetherItHolds) {
