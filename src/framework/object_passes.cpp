@@ -252,9 +252,15 @@ bool CZObjectPasses::HasLinePass(CZObject* object, const CZMaterial* material) c
 }
 
 // Editors draw their own tooltips.
-void CZObjectPasses::DrawTooltip(CZObject* object) {
-    if (!m_internalView && (object->HasMark(kZMarkDrawn) || ShowsHiddenTooltip(object)))
-        object->DrawTooltip(m_options, m_port);
+void CZObjectPasses::AddTooltip(CZObject* object) {
+    if (!m_internalView && *object->GetTooltip()) m_tooltips.Append(object);
+}
+
+void CZObjectPasses::DrawTooltips() {
+    const bool testedDepth = m_port->IsDepthTest();
+    if (testedDepth) m_port->DisableDepthTest();
+    for (CZObject* object : m_tooltips) object->DrawTooltip(m_options, m_port);
+    if (testedDepth) m_port->EnableDepthTest();
 }
 
 // ---- Immediate passes
@@ -275,7 +281,7 @@ bool CZObjectPasses::DrawOpaque(const CZObjectPtrFArray& objects) {
     m_lists.frontTexts.RemoveAll();
     for (CZObject* object : objects) {
         if (!TestVisibility(object)) {
-            DrawTooltip(object);
+            if (ShowsHiddenTooltip(object)) AddTooltip(object);
             continue;
         }
         CZMaterial* material = ChooseMaterial(object);
@@ -286,7 +292,7 @@ bool CZObjectPasses::DrawOpaque(const CZObjectPtrFArray& objects) {
         if (objectClass != kOpaque && objectClass != kNotAShape) continue;
         m_port->SetLighting(UsesLighting(object, material));
         DrawObject(m_options, object, material, 0);
-        DrawTooltip(object);
+        AddTooltip(object);
     }
     m_port->SetLighting(false);
     m_port->UnbindAllTextures();
@@ -372,7 +378,7 @@ void CZObjectPasses::DrawObjectList(const CZObjectPtrFArray& list) {
         m_port->SetLighting(UsesLighting(object, material));
         DrawOpaquePoints(object, material);
         DrawObject(m_options, object, material, object->GetEffectiveTransparency());
-        if (!m_internalView) object->DrawTooltip(m_options, m_port);
+        AddTooltip(object);
     }
     m_port->SetLighting(false);
     m_port->UnbindAllTextures();
@@ -462,7 +468,7 @@ void CZObjectPasses::DrawListSolid(const CZObjectPtrFArray& list, EZListMode mod
             DrawObject(m_options, object, ChooseMaterial(object), object->GetEffectiveTransparency());
             if (isSmooth) SetSmoothLines(m_port, false, wasBlending);
         }
-        DrawTooltip(object);
+        if (object->HasMark(kZMarkDrawn) || ShowsHiddenTooltip(object)) AddTooltip(object);
     }
     m_port->SetLighting(false);
     m_port->UnbindAllTextures();

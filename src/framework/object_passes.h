@@ -3,7 +3,7 @@
 // Most view modes use the immediate passes: opaque objects, smooth edges, then transparent objects from back
 // to front. The flat modes with outlines sort the objects first, and draw all surfaces before any edge. Texts
 // on the screen never hide objects drawn later, so back texts are drawn after all opaque objects, and front
-// texts last.
+// texts last. Nothing hides tooltips, not even the guides of a drag.
 #pragma once
 
 #include "core/flex_array.h"
@@ -79,6 +79,8 @@ public:
     // to the caller, and draws only objects with the drawn mark.
     void DrawObjectList(const CZObjectPtrFArray& list);
     void DrawListSolid(const CZObjectPtrFArray& list) { DrawListSolid(list, kWhole); }
+    // Draws the tooltips of what the frame shows, over everything else.
+    void DrawTooltips();
 
 private:
     enum EZListMode : int { kWhole = 0, kTooltipsOnly = 1, kSurfacesOnly = 2, kEdgesOnly = 3 };
@@ -95,7 +97,7 @@ private:
     void DrawObject(const CZCameraOptions& options, CZObject* object, CZMaterial* material,
                     float transparency);
     void DrawOpaquePoints(CZObject* object, CZMaterial* material);
-    void DrawTooltip(CZObject* object);
+    void AddTooltip(CZObject* object);
 
     // Passes.
     bool DrawOpaque(const CZObjectPtrFArray& objects);
@@ -111,5 +113,6 @@ private:
     CZCamera* m_camera;
     IZGraphPort3D* m_port;
     CZObjectLists& m_lists;
+    CZObjectPtrFArray m_tooltips;  // objects with a tooltip to draw
     bool m_internalView;
 };

@@ -218,6 +218,7 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
     ZShowClipBox(camera, options->HasDisplayFlag(kZDisplayClipBox));
     CZObjectPasses passes(*m_viewerSet, *options, m_port, &m_objectLists);
     drawContents(&passes);
+    passes.DrawTooltips();
     ZShowClipBox(camera, true);
     m_port->PopMatrix();
     if (lit) {

@@ -11,6 +11,7 @@
 #include "entity/clock.h"
 #include "framework/framework.h"
 #include "framework/offscreen_viewer.h"
+#include "framework/stub_processor.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer_set.h"
 #include "geometry/mesh_fixture.h"
@@ -27,6 +28,7 @@
 #include "raytracer/rt_controller.h"
 #include "scene/camera.h"
 #include "scene/clip_box.h"
+#include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
 #include "scene/image_object.h"
 #include "scene/light_source_info.h"
@@ -104,6 +106,15 @@ protected:
     }
 
     ViewerScene scene;
+};
+
+// A drag whose guides cover the whole view.
+class CoveringDrag : public StubProcessor {
+public:
+    CoveringDrag() : StubProcessor("drag", nullptr) { interactive = true; }
+    void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override {
+        ZDrawScreenRect(port, -1, -1, 1, 1, 3, false, true, {}, {1, 0, 0, 1});
+    }
 };
 
 }  // namespace
@@ -396,6 +407,38 @@ TEST_F(Viewer3D, OutlinesFlatMaterialsAmongOthers) {
                                model == kZModelFlat ? CZPixel{0, 255, 0} : CZPixel{255, 255, 255}));
         }
     }
+}
+
+TEST_F(Viewer3D, HidesNoTooltips) {
+    CZShape* shape = scene.AddQuad({0, 0, 0}, 64, 48, {0, 1, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    const auto measureTooltip = [&](CZObject* object) {
+        object->SetTooltip("Help");
+        object->SetTooltipColors({1, 1, 1, 1}, {1, 1, 1, 1});
+        const int area = scene.Draw(viewer).Count({255, 255, 255});
+        object->SetTooltip(nullptr);
+        return area;
+    };
+    const int area = measureTooltip(shape);
+    EXPECT_GT(area, 100);
+
+    // Now the shape is a glass behind another one, and there is an icon in the middle of the view.
+    shape->GetMaterial()->SetTransmission(0.5f);
+    scene.AddQuad({0, 0, 10}, 64, 48, {1, 0, 0, 1})->GetMaterial()->SetTransmission(0.5f);
+    auto* icon = scene.framework.Add<CZImageObject>();
+    scene.world->AddChild(icon);
+    icon->SetImage(scene.MakeImage("icon", {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 0, 0, 1}}));
+    icon->SetParamVct2(kZParamImageScreenPosition, 0, {0.5f, 0.5f});
+    for (const int mode : {kZViewByMaterial, kZViewFlat}) {
+        scene.camera->SetViewMode(mode);
+        EXPECT_EQ(measureTooltip(shape), area) << mode;
+        EXPECT_EQ(measureTooltip(icon), area) << mode;
+    }
+
+    auto* drag = new CoveringDrag;
+    drag->SetFramework(scene.framework);
+    scene.framework->AddProcessor(drag, true);
+    EXPECT_EQ(measureTooltip(shape), area);
 }
 
 TEST_F(Viewer3D, DrawsTheFarthestTransparentObjectFirst) {
