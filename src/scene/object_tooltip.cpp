@@ -1,5 +1,7 @@
 // The tooltip of an object.
 
+#include <algorithm>
+
 #include "core/status.h"
 #include "entity/camera_options.h"
 #include "entity/mouse_state.h"
@@ -76,6 +78,12 @@ void CZObject::DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port) 
     // Half a letter of margin at the sides, a pixel above and below.
     const float margin = width / 2 / (float(m_tooltip.GetLength()) * halfPortWidth);
     const float line = 1 / halfPortHeight;
+    // Nobody can turn the view to read the rest of a text that belongs to an icon at its edge.
+    const bool isPinned = IsImageObject() && !CanMove();
+    if (isPinned && x - margin < 1 && y - line < 1) {
+        x = std::min(x, std::max(1 - 2 * margin - width / halfPortWidth, margin - 1));
+        y = std::min(y, 1 - 2 * line - height / halfPortHeight);
+    }
     ZDrawScreenRect(port, x - margin, y - line, x + margin + width / halfPortWidth,
                     y + line + height / halfPortHeight, kTooltipLayer, true, true, m_tooltipTextColor,
                     m_tooltipBackgroundColor);

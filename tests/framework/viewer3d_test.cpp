@@ -434,6 +434,8 @@ TEST_F(Viewer3D, HidesNoTooltips) {
         EXPECT_EQ(measureTooltip(shape), area) << mode;
         EXPECT_EQ(measureTooltip(icon), area) << mode;
     }
+    icon->SetParamVct2(kZParamImageScreenPosition, 0, {1, 1});
+    EXPECT_NEAR(measureTooltip(icon), area, 2) << "in the corner";
 
     auto* drag = new CoveringDrag;
     drag->SetFramework(scene.framework);
