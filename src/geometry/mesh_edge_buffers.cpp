@@ -113,8 +113,8 @@ void CZMeshSurface::GetSilhouetteEdgeLines(const CZMeshView& from, CZIndexBuffer
                 if (edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam)) continue;
                 const bool front = !m_backFacing[h / 3];
                 // A border, or the front side of an edge whose other side faces away.
-                if (edge.twin < 0 ? twoSided || front : front && m_backFacing[edge.twin / 3])
-                    AddEdgeLine(lines, h);
+                const bool shows = edge.twin < 0 ? twoSided || front : front && m_backFacing[edge.twin / 3];
+                if (shows && !IsPoint(h)) AddEdgeLine(lines, h);
             }
             m_edgeDirty &= ~(kSilhouettesDirty | kSilhouettesTwoSided);
             if (twoSided) m_edgeDirty |= kSilhouettesTwoSided;
@@ -138,7 +138,7 @@ void CZMeshSurface::GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* 
     for (int h = 0; h < GetHalfEdgeCount(); h++) {
         const CZHalfEdge& edge = m_halfEdges[h];
         const bool first = edge.twin < 0 || edge.twin > h;
-        if (!first || edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam)) continue;
+        if (!first || edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam) || IsPoint(h)) continue;
 
         // Both ends of the edge, each with the normals of both triangles and a point on each. At a border,
         // both normals are (5, 5, 5), by which the edge programs recognise it.
@@ -148,8 +148,8 @@ void CZMeshSurface::GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* 
         const CZVector3 border(5, 5, 5);
         for (const CZVector3& end : ends) {
             m_silhouetteVertices.push_back(end);
-            m_silhouetteVertices.push_back(open ? border : m_faceNormals[t]);
-            m_silhouetteVertices.push_back(open ? border : m_faceNormals[edge.twin / 3]);
+            m_silhouetteVertices.push_back(open ? border : GetOutlineNormal(t));
+            m_silhouetteVertices.push_back(open ? border : GetOutlineNormal(edge.twin / 3));
             m_silhouetteVertices.push_back(open ? ends[0] : renderPosition(t, 1));
             m_silhouetteVertices.push_back(open ? ends[1] : renderPosition(edge.twin / 3, 1));
         }
@@ -172,7 +172,7 @@ void CZMeshSurface::UpdateBackFacing(const CZMeshView& from) {
     for (int t = 0; t < GetTriangleCount(); t++) {
         const CZVector3& point = m_positions[m_halfEdges[3 * size_t(t)].GetVertex()];
         const CZVector3 towardsViewer = from.isParallel ? from.towardsViewer : from.eye - point;
-        m_backFacing[t] = m_faceNormals[t].Dot(towardsViewer) <= 0;
+        m_backFacing[t] = GetOutlineNormal(t).Dot(towardsViewer) <= 0;
     }
     m_backFacingFrom = from;
     m_edgeDirty &= ~kBackFacingDirty;

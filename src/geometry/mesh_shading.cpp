@@ -120,7 +120,7 @@ void CZMeshSurface::MarkCreaseEdges() {
         CZHalfEdge& twin = m_halfEdges[edge.twin];
         bool hard = !edge.Has(CZHalfEdge::kInternal);
         if (hard && byAngle) {
-            float dot = m_faceNormals[edge.twin / 3].Dot(m_faceNormals[h / 3]);
+            float dot = GetOutlineNormal(edge.twin / 3).Dot(GetOutlineNormal(h / 3));
             if (twin.Has(CZHalfEdge::kSeam)) dot = -dot;
             hard = limit >= dot;
         }

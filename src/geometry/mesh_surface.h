@@ -305,6 +305,22 @@ public:
     // ---- Derived data. Open an access that names it first.
 
     const CZVector3& GetFaceNormal(int triangle) const { return m_faceNormals[triangle]; }
+    // The half of a quad that has no area, as at the tip of a turned thing, has no normal. In outlines, it
+    // faces as the other half does: otherwise they would run along its sides.
+    const CZVector3& GetOutlineNormal(int triangle) const {
+        if (m_faceNormals[triangle].IsZero()) {
+            for (int h = 3 * triangle; h < 3 * triangle + 3; h++) {
+                const CZHalfEdge& edge = m_halfEdges[h];
+                if (edge.Has(CZHalfEdge::kInternal) && edge.twin >= 0) return m_faceNormals[edge.twin / 3];
+            }
+        }
+        return m_faceNormals[triangle];
+    }
+    // Whether an edge has no length, as on the axis of a turned thing. Thick outlines would put a dot there.
+    bool IsPoint(int halfEdge) const {
+        return m_positions[m_halfEdges[halfEdge].GetVertex()].Equals(
+            m_positions[m_halfEdges[ZPrevHalfEdge(halfEdge)].GetVertex()]);
+    }
     const CZVector3* GetVertexNormals() const { return m_vertexNormals.data(); }
     // Works at any time, during a build too.
     void ComputeFaceNormal(int triangle, CZVector3* normal) const;

@@ -172,7 +172,7 @@ void CZToonShader::ClassifyFaces(const CZShapeDrawing& d) {
             continue;
 
         // Does it face the camera?
-        CZVector3 normal = d.mesh->GetFaceNormal(triangle);
+        CZVector3 normal = d.mesh->GetOutlineNormal(triangle);
         normal.MultiplyByTransposedMatrix3(m_inverse);
         bool isBack =
             d.camera->IsOrthographic() ? normal.z < 0 : m_vertices[corners[0]].position.Dot(normal) > 0;
@@ -251,7 +251,7 @@ void CZToonShader::ExtractEdges(const CZShapeDrawing& d) {
         std::vector<uint16_t>* edges = isOpen || isBack != isOtherBack ? &m_silhouettes
                                        : edge.Has(CZHalfEdge::kHard)   ? &m_creases
                                                                        : nullptr;
-        if (edges) edges->insert(edges->end(), {uint16_t(end), uint16_t(start)});
+        if (edges && !d.mesh->IsPoint(h)) edges->insert(edges->end(), {uint16_t(end), uint16_t(start)});
     }
 }
 

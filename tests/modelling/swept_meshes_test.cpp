@@ -75,6 +75,23 @@ TEST_F(SweptMeshes, TurnAnOutlineAboutAnAxis) {
     EXPECT_EQ(mesh->GetVertexCount(), 0);  // a box isn't an outline
 }
 
+TEST_F(SweptMeshes, ShowOnlyTheRimsOfALid) {
+    // The outline begins and ends on the axis, where half of each quad has no area.
+    CZMeshRevolution* lid = framework.Make<CZMeshRevolution>();
+    lid->SetParamLong(kZParamRevolutionSegments, 0, 40);
+    lid->SetNormalMode(kZNormalsCrease);
+    lid->RegenerateFromInputs(MakeCurve({{0, 1, 0}, {5, 1, 0}, {5, 0, 0}, {0, 0, 0}}), nullptr);
+    CZGeometryAccess access(lid, kZGeomReadTopology | kZGeomReadEdgeLines);
+    CZIndexBufferView lines;
+    lid->GetCreaseEdgeLines(&lines);
+    EXPECT_EQ(lines.primitiveCount, 2 * 40);
+
+    CZMeshView fromAbove;
+    fromAbove.eye = {0, 20, 0};
+    lid->GetSilhouetteEdgeLines(fromAbove, &lines);
+    EXPECT_EQ(lines.primitiveCount, 40);
+}
+
 TEST_F(SweptMeshes, DrawAnOutlineOutStraight) {
     CZRectangleCurve* rectangle = framework.Make<CZRectangleCurve>();
     rectangle->SetParamFloat(kZParamRectangleWidth, 0, 2);
