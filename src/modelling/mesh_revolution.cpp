@@ -123,7 +123,11 @@ void CZMeshRevolution::BuildFromInputs(CZObject* profileObject, CZObject* unused
     for (int j = 0; j < points; j++) {
         CZVector3 p = profile->GetOrderedVertex(j);
         if (profileObject->GetKS()) profileObject->GetKS()->TransformPointInPlace(&p);
+        const float rounding = 5e-7f * (p.Length() + m_axis.position.Length());
         p = m_axis.WorldToLocal(p);
+        // Put points that belong onto the axis exactly there. Otherwise the tiny faces at the tip point
+        // anywhere, and the tip is lit as they are.
+        if (std::hypot(p.x, p.z) <= rounding) p.x = p.z = 0;
         for (int r = 0; r < rings; r++) {
             const float t = float(r) * step, c = std::cos(t), s = std::sin(t);
             SetVertexPosition(r * int(points) + j,

@@ -92,6 +92,23 @@ TEST_F(SweptMeshes, ShowOnlyTheRimsOfALid) {
     EXPECT_EQ(lines.primitiveCount, 40);
 }
 
+TEST_F(SweptMeshes, MeetAtTheTipOfATiltedCone) {
+    CZOrientation tilt;
+    tilt.PointAxisAt(1, {3, -5, 10});
+    CZShape* slope = MakeCurve({{0, 1, 0}, {1, 0, 0}});
+    slope->GetKS()->SetOrientation(tilt);
+    CZMeshRevolution* cone = framework.Make<CZMeshRevolution>();
+    cone->SetParamVct3(kZParamRevolutionAxis, 0, {3, -5, 10});
+    cone->RegenerateFromInputs(slope, nullptr);
+
+    CZGeometryAccess access(cone, kZGeomReadPositions);
+    std::vector<CZVector3> tips;
+    for (int i = 0; i < cone->GetVertexCount(); i++)
+        if (cone->GetPosition(i).NearlyEquals(tilt.GetYAxis(), 0.001f)) tips.push_back(cone->GetPosition(i));
+    ASSERT_EQ(tips.size(), 8u);
+    for (const CZVector3& tip : tips) EXPECT_TRUE(tip.Equals(tips[0]));
+}
+
 TEST_F(SweptMeshes, DrawAnOutlineOutStraight) {
     CZRectangleCurve* rectangle = framework.Make<CZRectangleCurve>();
     rectangle->SetParamFloat(kZParamRectangleWidth, 0, 2);
