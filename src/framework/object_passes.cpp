@@ -365,7 +365,7 @@ void CZObjectPasses::DrawOpaquePoints(CZObject* object, CZMaterial* material) {
     m_port->EnableDepthWrite();
     m_port->SetOpaqueOnly(true);
     m_port->SetPolygonOffsetEnabled(true);
-    m_port->SetPolygonOffset(0, 4);
+    m_port->SetPolygonOffset(0, 0);
     DrawObject(m_options, object, material, transparency);
     m_port->SetPolygonOffsetEnabled(false);
     m_port->SetOpaqueOnly(false);

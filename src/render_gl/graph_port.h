@@ -231,7 +231,7 @@ public:
                            void* buffer, size_t bufferSize) = 0;
     virtual void SetTransparency(bool on) = 0;
     virtual bool IsTransparency() const = 0;
-    // Leaves out points that aren't nearly opaque.
+    // Leaves out points that aren't nearly opaque, and adds 4 units to polygon offsets.
     virtual void SetOpaqueOnly(bool on) {}
     virtual void SetCulling(bool on) = 0;
     virtual bool IsCulling() const = 0;

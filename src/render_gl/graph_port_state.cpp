@@ -157,6 +157,8 @@ void CZGraphPort_OGL::SetPolygonOffsetEnabled(bool on) {
 }
 
 void CZGraphPort_OGL::SetPolygonOffset(float factor, float units) {
+    // A shape may have an offset of its own, as for smooth edges. Its opaque points still lie behind it.
+    if (m_state.opaqueOnly) units += 4;
     if (m_state.offsetFactor == factor && m_state.offsetUnits == units) return;
     m_state.offsetFactor = factor;
     m_state.offsetUnits = units;

@@ -316,6 +316,19 @@ TEST_F(Viewer3D, HidesTheFarSidesOfThingsWithHolesInTheirPictures) {
     }
 }
 
+// Smooth edges move the faces of both things back.
+TEST_F(Viewer3D, ShowsPrintsOnThingsWithHolesInTheirPictures) {
+    const CZColor red(1, 0, 0, 1), blue(0, 0, 1, 1), hole(1, 1, 1, 0);
+    for (const CZColor& color : {red, blue}) {
+        CZMaterial* material = scene.AddQuad({0, 0, 0}, 40, 40, {1, 1, 1, 1})->GetMaterial();
+        material->SetImageMap(scene.MakeImage(color.r > 0 ? "thing" : "print", {color, color, color, hole}));
+        material->GetPlacement().SetUVProjection(kZUVBoxByExtents);
+    }
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    scene.camera->SetAntialiasingMode(kZCameraSmoothEdges);
+    EXPECT_TRUE(IsNear(scene.Draw(viewer).At(22, 34), {0, 0, 255}));
+}
+
 // Blue letters that fill much of a view of 256 x 192 pixels.
 static CZTextGeom* AddScreenText(ViewerScene& scene) {
     auto* text = static_cast<CZTextGeom*>(scene.framework->CreateDataMap(kZClassTextGeom));
