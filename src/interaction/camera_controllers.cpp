@@ -98,6 +98,7 @@ void CZZoomCamera::BeginZoom() {
     if (!camera || !camera->GetKS() || !m_mixer || !mouse) return;
     m_startViewHeight = camera->GetViewHeight();
     m_startPosition = camera->GetKS()->GetPosition();
+    m_startFocusPoint = camera->GetFocusPoint();
     m_startFocus = camera->GetFocusDistance();
     m_startFar = camera->GetFarDistance();
     m_startY = mouse->y;
@@ -112,9 +113,10 @@ void CZZoomCamera::EndZoom() {
     CZCamera* camera = GetCamera();
     if (wanted == 0 || !camera || !camera->GetKS()) return;
 
+    // Another drag or a constraint may have turned the camera about the point meanwhile.
     const CZFullKS& state = *camera->GetKS();
-    const float way = (state.GetPosition() - m_startPosition).Dot(state.GetRotation().GetZAxis());
-    const float part = std::clamp(way / wanted, 0.0f, 1.0f);
+    const float distance = (state.GetPosition() - m_startFocusPoint).Dot(state.GetRotation().GetZAxis());
+    const float part = std::clamp((distance - m_startFocus) / wanted, 0.0f, 1.0f);
     if (part > kNearlyAll) return;
     camera->SetFarDistance(m_startFar + part * wanted);
     camera->SetFocusDistance(m_startFocus + part * wanted);

@@ -87,6 +87,7 @@ private:
     float m_speed = 1;
     float m_startViewHeight = 0;
     CZVector3 m_startPosition;
+    CZVector3 m_startFocusPoint;
     float m_startFocus = 0;
     float m_startFar = 0;
     float m_farther = 0;  // how much farther away the mouse wants the camera

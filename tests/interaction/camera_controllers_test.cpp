@@ -166,6 +166,13 @@ TEST_F(CameraControllers, ZoomTowardsThePointInFocus) {
         EXPECT_TRUE(Near(camera->GetFocusPoint(), {0, 0, 0}, 0.1f));
         EXPECT_NEAR(camera->GetFarDistance() - camera->GetFocusDistance(), 900, 0.1f);
     }
+
+    // The point also stays in focus when another drag turns the camera about it before the zoom ends.
+    CZZoomCamera* zoom = BeginZoom(10, 23);
+    MoveMouse(scene.framework, 10, 47);
+    camera->GetKS()->RotateAbout(CZOrientation::FromAngles({0, 1, 0}), {0, 0, 0});
+    End(zoom);
+    EXPECT_TRUE(Near(camera->GetFocusPoint(), {0, 0, 0}, 0.1f));
 }
 
 TEST_F(CameraControllers, SwingAboutThePointInFocusOrOnTheSpot) {
