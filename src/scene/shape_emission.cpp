@@ -35,25 +35,32 @@ void CZShape::UpdateEmission() {
     state->TransformNormalInPlace(&m_emitterNormal);
     m_emitterNormal.Normalize();
     m_solidAngle = m_planar ? kZPi : mesh->GetOpenEdgeCount() > 0 ? 2 * kZPi : 4 * kZPi;
-    if (resized) UpdateFacing(*mesh);
     mesh->GetCentroid(&m_emitterCenter);
     state->TransformPointInPlace(&m_emitterCenter);
+    if (resized) UpdateFacing(*mesh);
 }
 
 void CZShape::UpdateFacing(const CZMeshSurface& mesh) {
     CZVector3 mean;
-    float straightest = 0;
+    float straightest = 0, outwards = 0;
     for (size_t t = 0; t < m_areaTable.size(); t++) {
         CZVector3 normal = mesh.GetFaceNormal(int(t));
         GetKS()->TransformNormalInPlace(&normal);
         normal.Normalize();
-        mean += normal * (m_areaTable[t] - (t > 0 ? m_areaTable[t - 1] : 0));
         straightest = std::max(straightest, normal.Dot(m_emitterNormal));
+        normal *= m_areaTable[t] - (t > 0 ? m_areaTable[t - 1] : 0);
+        mean += normal;
+        CZVector3 point;
+        mesh.GetTriangleCentroid(int(t), &point);
+        GetKS()->TransformPointInPlace(&point);
+        outwards += normal.Dot(point - m_emitterCenter);
     }
     m_facingShare = mean.Length();
     // Half a globe has a share of 0.5. Flared lampshades can have more, but are slanted everywhere, while
     // some part of a bowl faces straight to its side.
     m_facesOneSide = m_planar || (m_facingShare > 0.45f && straightest > 0.9f);
+    // What only glows inside, such as a metal pendant, shines through its opening.
+    if (outwards < 0 && m_facingShare > 0.1f) m_facesOneSide = true;
 }
 
 int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample) {

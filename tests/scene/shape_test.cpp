@@ -253,6 +253,7 @@ TEST_F(ShapeTest, LampshadesAndOpenGlobesFaceNoSide) {
         {{{0.7f, 0}, {0.2f, 0.4f}}, false},                                          // a flared one
         {{{0.01f, -1}, {0.7f, -0.7f}, {1, 0}, {0.7f, 0.7f}, {0.2f, 0.98f}}, false},  // a globe with a hole
         {{{0.01f, -1}, {0.38f, -0.92f}, {0.7f, -0.7f}, {0.92f, -0.38f}, {1, 0}}, true},  // half a globe
+        {{{0.1f, 0.5f}, {0.5f, 0}}, true},  // a metal pendant, which only glows inside
     };
     constexpr int kSides = 12;
     for (const auto& lamp : lamps) {
