@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/box.h"
 #include "core/light_color.h"
 #include "framework/object_passes.h"
 #include "framework/viewer_set.h"
@@ -79,8 +80,7 @@ void CZFrameLights::CollectLights(const CZViewerSet& viewerSet, CZCameraOptions*
             light->spot = false;
         }
         // The origin of an imported shape can be far from it, such as on the floor of the room.
-        const CZBoundingSphere* bounds = shape->GetBoundingSphere();
-        if ((light->worldPosition - bounds->centre).Length() > 1.1f * bounds->radius) {
+        if (shape->GetLocalBBoxRef()->IsSeparatedBy(CZBox3D({}, {}), 0.01f)) {
             light->worldPosition = shape->GetEmitterCenter();
             light->PlaceFor(options->camera);
         }

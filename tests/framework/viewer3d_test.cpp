@@ -562,6 +562,7 @@ TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
         CZGeometryAccess access(mesh, kZGeomWritePositions);
         for (int i = 0; i < 4; i++) mesh->SetVertexPosition(i, mesh->GetPosition(i) + CZVector3(0, 7, 30));
     }
+    lamp->GetKS()->SetScale({100, 1, 1});
     lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_TRUE(Near(options->lights[0].worldPosition, {0, 7, 60}));
 
