@@ -4,6 +4,8 @@
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "entity/universe_mgr.h"
+#include "scene/composite_object.h"
+#include "scene/full_ks.h"
 #include "scene/object.h"
 
 const int kZTranslationModeCodes[kZModeCount] = {9, 10, 11, 14, 3, 4, 5, 1};
@@ -488,12 +490,28 @@ int CZMacroObjectInfo::ReadData(CZIStream& stream) {
     return status;
 }
 
+// Whether two snap entries are of kinds that fit, and look at each other. Entries without a face fit any
+// side.
+static bool FaceEachOther(const CZSnapDefinition& a, const CZFullKS& stateA, const CZSnapDefinition& b,
+                          const CZFullKS& stateB) {
+    if ((a.GetNature() == kZSnapFaceSingleFace) != (b.GetNature() == kZSnapFaceSingleFace)) return false;
+    const int faceA = a.GetEnumParam(kZParamSnapFace), faceB = b.GetEnumParam(kZParamSnapFace);
+    if (faceA == kZSnapUnknown || faceB == kZSnapUnknown) return true;
+    CZVector3 normalA, normalB;
+    stateA.TransformNormal(ZGetBoxFaceNormal(faceA), &normalA);
+    stateB.TransformNormal(ZGetBoxFaceNormal(faceB), &normalB);
+    return normalA.Dot(normalB) < -0.5f * normalA.Length() * normalB.Length();
+}
+
 bool ZCanSnapTo(const CZObject& object, const CZObject& other) {
     const CZMacroObjectInfo *info = object.GetMacroObjectInfo(), *otherInfo = other.GetMacroObjectInfo();
-    for (int i = 0; info && otherInfo && i < info->GetSourceCount(); i++)
+    for (int i = 0; info && otherInfo && other.GetKS() && i < info->GetSourceCount(); i++)
         for (int j = 0; j < otherInfo->GetTargetCount(); j++)
-            if (info->GetSource(i)->TypesMatch(*otherInfo->GetTarget(j))) return true;
-    return false;
+            if (info->GetSource(i)->TypesMatch(*otherInfo->GetTarget(j)) &&
+                FaceEachOther(*info->GetSource(i), *object.GetKS(), *otherInfo->GetTarget(j), *other.GetKS()))
+                return true;
+    const bool hasTargets = otherInfo && otherInfo->GetTargetCount() > 0;
+    return !hasTargets && other.GetParent() && ZCanSnapTo(object, *other.GetParent());
 }
 
 bool ZIsObstacle(const CZObject* object) {

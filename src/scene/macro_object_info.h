@@ -150,7 +150,8 @@ private:
     int m_webParamGroup = -1;
 };
 
-// Whether one of the object's snap sources fits a target of the other one.
+// Whether one of the object's snap sources fits a target of the other one, and faces it. If that has no
+// targets, those of the nearest group around it count.
 bool ZCanSnapTo(const CZObject& object, const CZObject& other);
 
 // Whether the object is an obstacle: dragged obstacles can't enter others. Null is none.

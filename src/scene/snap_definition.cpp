@@ -574,8 +574,7 @@ void ZRefreshSnapBoxes(const CZObjectPtrFArray& objects, const CZObject* moving)
     ForEachVisibleMacroObject(objects, [moving](CZObject* object, CZMacroObjectInfo* info) {
         if (info->GetSnapDefinitionCount() == 0) return;
         CZBox3D box;
-        if (moving && moving->HasAncestor(object)) object->GetLocalBBox(kZBoxBare, &box);
-        if (box.IsEmpty()) object->GetLocalBBox(kZBoxObstacles, &box);
+        object->GetLocalBBox(moving && moving->HasAncestor(object) ? kZBoxBare : kZBoxObstacles, &box);
         info->ForEachSnapItem(&box);
     });
 }

@@ -188,6 +188,32 @@ TEST_F(SnapDrag, LeavesAPartOfAGroupOnTheSideWhereItIs) {
     EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {60, 50, 0}, 0.1f));
 }
 
+// The wall could stand against others itself, and what hangs there is a group of its own.
+TEST_F(SnapDrag, TellsTheSideOfAGroupFromWhatIsThere) {
+    CZShape* other = AddBox({-70, 60, 0}, {20, 60, 20}, {1, 1, 0, 1});
+    for (CZObject* object : {wall, box, other}) object->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+    CZCompositeObject* things = Group({box, other});
+    things->SetMacroObject(false);
+    CZCompositeObject* all = Group({wall, things});
+    SnapBoxes::AddEntry(all, true, "Nature=Face_SingleFace&BBoxFace=-Y");
+    SnapBoxes::AddEntry(Group({all}), true, "Nature=Face_SingleFace&BBoxFace=-Y&SnapType=room");
+    for (const char* source : {"Nature=Face_SingleFace&BBoxFace=-X", "Nature=Point_AllCorners",
+                               "Nature=Face_SingleFace&BBoxFace=+Y&SnapType=room"})
+        SnapBoxes::AddEntry(wall, false, source);
+    for (CZObject* object : {box, other})
+        SnapBoxes::AddEntry(object, false, "Nature=Face_SingleFace&BBoxFace=+Y&SnapDist=200");
+    box->GetKS()->SetPosition({0, 70, 0});
+    Drag(box, 30, -5, {.align = true})->Release();
+    for (int i = 0; i < 5; i++) scene.framework.Tick(0.05f);
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {30, 70, 0}, 0.1f));
+
+    // If the wall could hang there itself, no side is left.
+    SnapBoxes::AddEntry(wall, false, "Nature=Face_SingleFace&BBoxFace=+Y");
+    Drag(box, 0, -5, {.align = true})->Release();
+    for (int i = 0; i < 5; i++) scene.framework.Tick(0.05f);
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {30, 65, 0}, 0.1f));
+}
+
 // An object can't snap to one that is tied to it: boxes that held each other would never come to rest.
 TEST_F(SnapDrag, TakesAlongWhatIsTiedToIt) {
     CZShape* other = AddBox({-80, 0, 0}, {60, 40, 20}, {1, 1, 0, 1});
