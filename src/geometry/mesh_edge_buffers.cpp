@@ -74,7 +74,7 @@ void CZMeshSurface::GetCreaseEdgeLines(CZIndexBufferView* view) {
         CZIndexBuffer* lines = StartLines(&m_creaseLines, GetRenderVertexCount(), m_hardEdgeCount);
         for (int h = 0; h < GetHalfEdgeCount(); h++) {
             const CZHalfEdge& edge = m_halfEdges[h];
-            if (edge.Has(CZHalfEdge::kHard) && edge.twin > h) AddEdgeLine(lines, h);
+            if (edge.Has(CZHalfEdge::kHard) && edge.twin > h && !IsPoint(h)) AddEdgeLine(lines, h);
         }
         m_edgeDirty &= ~kCreaseLinesDirty;
         m_creaseLineCount++;

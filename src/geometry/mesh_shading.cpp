@@ -120,9 +120,11 @@ void CZMeshSurface::MarkCreaseEdges() {
         CZHalfEdge& twin = m_halfEdges[edge.twin];
         bool hard = !edge.Has(CZHalfEdge::kInternal);
         if (hard && byAngle) {
-            float dot = GetOutlineNormal(edge.twin / 3).Dot(GetOutlineNormal(h / 3));
+            const CZVector3 &normal = GetOutlineNormal(h / 3), &other = GetOutlineNormal(edge.twin / 3);
+            float dot = other.Dot(normal);
             if (twin.Has(CZHalfEdge::kSeam)) dot = -dot;
-            hard = limit >= dot;
+            // Faces without area, as along the axis of a turned thing, have no edges between them.
+            hard = limit >= dot && !(normal.IsZero() && other.IsZero());
         }
         if (hard) {
             edge.word |= CZHalfEdge::kHard;

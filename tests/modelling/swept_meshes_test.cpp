@@ -90,6 +90,14 @@ TEST_F(SweptMeshes, ShowOnlyTheRimsOfALid) {
     fromAbove.eye = {0, 20, 0};
     lid->GetSilhouetteEdgeLines(fromAbove, &lines);
     EXPECT_EQ(lines.primitiveCount, 40);
+
+    // A closed outline also runs along the axis, where its faces have no area at all.
+    CZShape* closed = MakeCurve({{0, 1, 0}, {5, 1, 0}, {5, 0, 0}, {0, 0, 0}});
+    closed->GetGeometry()->SetParamBool(kZParamCurveClosed, true);
+    lid->RegenerateFromInputs(closed, nullptr);
+    CZGeometryAccess again(lid, kZGeomReadTopology | kZGeomReadEdgeLines);
+    lid->GetCreaseEdgeLines(&lines);
+    EXPECT_EQ(lines.primitiveCount, 2 * 40);
 }
 
 TEST_F(SweptMeshes, MeetAtTheTipOfATiltedCone) {
