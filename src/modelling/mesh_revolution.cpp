@@ -119,15 +119,18 @@ void CZMeshRevolution::BuildFromInputs(CZObject* profileObject, CZObject* unused
     if (InsertVertices(int(rings * points), 0) != kZDone) return;
 
     // Turn the outline about the axis.
+    const CZFullKS* state = profileObject->GetKS();
+    const float origins = m_axis.position.Length() + (state ? state->GetPosition().Length() : 0);
     const float step = m_sweep / float(segments);
     for (int j = 0; j < points; j++) {
         CZVector3 p = profile->GetOrderedVertex(j);
-        if (profileObject->GetKS()) profileObject->GetKS()->TransformPointInPlace(&p);
-        const float rounding = 5e-7f * (p.Length() + m_axis.position.Length());
+        if (state) state->TransformPointInPlace(&p);
+        // The direction of a slightly tilted axis is less exact than the points.
+        const float tolerance = 5e-6f * (p.Length() + origins);
         p = m_axis.WorldToLocal(p);
         // Put points that belong onto the axis exactly there. Otherwise the tiny faces at the tip point
         // anywhere, and the tip is lit as they are.
-        if (std::hypot(p.x, p.z) <= rounding) p.x = p.z = 0;
+        if (std::hypot(p.x, p.z) <= tolerance) p.x = p.z = 0;
         for (int r = 0; r < rings; r++) {
             const float t = float(r) * step, c = std::cos(t), s = std::sin(t);
             SetVertexPosition(r * int(points) + j,

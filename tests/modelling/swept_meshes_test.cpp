@@ -1,5 +1,6 @@
 #include <cmath>
 #include <gtest/gtest.h>
+#include <set>
 
 #include "core/scalar.h"
 #include "core/status.h"
@@ -115,6 +116,23 @@ TEST_F(SweptMeshes, MeetAtTheTipOfATiltedCone) {
         if (cone->GetPosition(i).NearlyEquals(tilt.GetYAxis(), 0.001f)) tips.push_back(cone->GetPosition(i));
     ASSERT_EQ(tips.size(), 8u);
     for (const CZVector3& tip : tips) EXPECT_TRUE(tip.Equals(tips[0]));
+}
+
+// Angles and the direction of an axis describe a slight tilt only nearly. The lower tip lies almost at the
+// origin, but the outline's own origin doesn't.
+TEST_F(SweptMeshes, MeetAtBothTipsOfASlightlyTiltedTop) {
+    const CZOrientation tilt = CZOrientation::FromAngles({0.02f, 0, 0.02f});
+    CZShape* outline = MakeCurve({{0, 1, 0}, {1, 0, 0}, {0, -1, 0}});
+    outline->GetKS()->SetOrientation(tilt);
+    outline->GetKS()->SetPosition(tilt.GetYAxis() * 1.0001f);
+    CZMeshRevolution* top = framework.Make<CZMeshRevolution>();
+    top->SetParamVct3(kZParamRevolutionAxis, 0, tilt.GetYAxis());
+    top->RegenerateFromInputs(outline, nullptr);
+
+    CZGeometryAccess access(top, kZGeomReadPositions);
+    std::set<float> places;
+    for (int i = 0; i < top->GetVertexCount(); i++) places.insert(top->GetPosition(i).x);
+    EXPECT_EQ(places.size(), 2u + 8u);
 }
 
 TEST_F(SweptMeshes, DrawAnOutlineOutStraight) {
