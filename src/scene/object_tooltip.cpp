@@ -11,12 +11,18 @@
 #include "scene/camera.h"
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
+#include "scene/image_object.h"
 #include "scene/object.h"
 
 constexpr int kTooltipPreset = 1;
 constexpr int kTooltipLayer = 1;
 constexpr int kTooltipTextLayer = 2;
 constexpr int kCursorGap = 5;  // pixels between the 3D cursor and its text
+
+// Icons are pinned to a place on the screen.
+static bool IsPinned(const CZObject& object) {
+    return object.IsImageObject() && !object.CanMove();
+}
 
 const char* CZObject::GetTooltip() const {
     return m_tooltip.c_str();
@@ -55,6 +61,13 @@ bool CZObject::GetTooltipAnchor(const CZCameraOptions& options, const IZGraphPor
         return true;
     }
     if (!options.camera || !m_ks) return false;
+    if (IsPinned(*this)) {
+        CZVector2 place;
+        GetParamVct2(kZParamImageScreenPosition, 0, &place);
+        *x = 2 * place.x - 1;
+        *y = 2 * place.y - 1;
+        return true;
+    }
     CZVector3 point;
     options.camera->ToNormalizedViewCoords(m_ks->GetPosition(), &point);
     *x = point.x;
@@ -79,8 +92,7 @@ void CZObject::DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port) 
     const float margin = width / 2 / (float(m_tooltip.GetLength()) * halfPortWidth);
     const float line = 1 / halfPortHeight;
     // Nobody can turn the view to read the rest of a text that belongs to an icon at its edge.
-    const bool isPinned = IsImageObject() && !CanMove();
-    if (isPinned && x - margin < 1 && y - line < 1) {
+    if (IsPinned(*this) && x - margin < 1 && y - line < 1) {
         x = std::min(x, std::max(1 - 2 * margin - width / halfPortWidth, margin - 1));
         y = std::min(y, 1 - 2 * line - height / halfPortHeight);
     }

@@ -454,6 +454,11 @@ TEST_F(Viewer3D, HidesNoTooltips) {
     drag->SetFramework(scene.framework);
     scene.framework->AddProcessor(drag, true);
     EXPECT_EQ(measureTooltip(shape), area);
+
+    scene.camera->SetOrthographic(false);
+    scene.camera->SetFieldOfView(0.5f);
+    scene.camera->SetLensTilt({0.3f, 0.3f});
+    EXPECT_NEAR(measureTooltip(icon), area, 2) << "beside the icon, also through a tilted lens";
 }
 
 TEST_F(Viewer3D, DrawsTheFarthestTransparentObjectFirst) {
