@@ -55,7 +55,7 @@ public:
     CZRTLight* light = nullptr;
     bool isExcludedFromLayers = false;
     bool castsShadow = true;
-    int shadowPicture = 0;  // the revision of a material whose picture has holes, or 0
+    bool hasHoles = false;  // in its picture
 
     // The state at the start of the render: the mesh, the pose, and the change counters of the pose, the
     // material and the mesh's texture coordinates.

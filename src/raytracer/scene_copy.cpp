@@ -75,11 +75,9 @@ static bool CastsShadow(const CZRTShape& shape) {
 }
 
 // Light falls through the holes in a picture. Pictures of thin cloth without holes cast a shadow.
-static int GetShadowPicture(const CZRTShape& shape) {
-    CZMaterial* material = shape.GetObject()->GetMaterial();
-    const bool hasHoles =
-        material && ZGetRayTracedImage(*material) && material->GetMaxTransparency(0) > 0.99f;
-    return hasHoles ? int(material->GetRevision()) : 0;
+static bool HasHoles(const CZRTShape& shape) {
+    const CZMaterial* material = shape.GetMaterial() ? shape.GetMaterial()->GetMaterial() : nullptr;
+    return material && ZGetRayTracedImage(*material) && material->GetMaxTransparency(0) > 0.99f;
 }
 
 void CZRTSceneCopy::AddShape(CZObject* object) {
@@ -91,7 +89,6 @@ void CZRTSceneCopy::AddShape(CZObject* object) {
     shape->pose = object->GetKS();
     shape->poseCount = object->GetKS()->GetChangeCount();
     shape->castsShadow = CastsShadow(*shape);
-    shape->shadowPicture = GetShadowPicture(*shape);
     shape->isExcludedFromLayers = object->IsExcludedFromLayers();
 }
 
@@ -171,12 +168,9 @@ void CZRTSceneCopy::RebuildMeshes() {
 bool CZRTSceneCopy::TakeOtherShadows() {
     bool changed = false;
     for (const auto& shape : m_shapes) {
-        if (!shape->GetObject()) continue;
-        const bool castsShadow = CastsShadow(*shape);
-        const int picture = GetShadowPicture(*shape);
-        changed |= shape->castsShadow != castsShadow || shape->shadowPicture != picture;
-        shape->castsShadow = castsShadow;
-        shape->shadowPicture = picture;
+        if (!shape->GetObject() || shape->castsShadow == CastsShadow(*shape)) continue;
+        shape->castsShadow = !shape->castsShadow;
+        changed = true;
     }
     return changed;
 }
@@ -322,6 +316,16 @@ std::vector<bool> CZRTSceneCopy::FindOtherLooks() const {
                     m_shapes[i]->uvCount != GetUVCount(*m_shapes[i]) ||
                     m_shapes[i]->projectsAnew != projectedAnew.contains(m_shapes[i]->GetMesh());
     return others;
+}
+
+bool CZRTSceneCopy::TakeOtherHoles() {
+    const std::vector<bool> others = FindOtherLooks();
+    bool changed = false;
+    for (size_t i = 0; i < m_shapes.size(); i++) {
+        const bool hadHoles = std::exchange(m_shapes[i]->hasHoles, HasHoles(*m_shapes[i]));
+        changed |= others[i] && (hadHoles || m_shapes[i]->hasHoles);
+    }
+    return changed;
 }
 
 void CZRTSceneCopy::PrepareMaterials(const CZRTSettings& settings, const CZRTSunSky* sunSky) {

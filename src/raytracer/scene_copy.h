@@ -88,6 +88,8 @@ public:
     // Flags the shapes whose material or texture coordinates have changed since they were prepared; none
     // before the first time.
     std::vector<bool> FindOtherLooks() const;
+    // Finds the shapes whose pictures have holes. Returns whether these may have changed.
+    bool TakeOtherHoles();
     void PrepareMaterials(const CZRTSettings& settings, const CZRTSunSky* sunSky);
 
     // ---- Lights, at most as many as pixel records have bits for.

@@ -43,7 +43,7 @@ bool CZRTShading::IsExcluded(int shape) const {
 // Whether the picture at a hit lets more than half of the light through.
 bool CZRTShading::IsHole(const CZRTPixelHit& hit) const {
     const CZRTShape& shape = *scene->GetShapes()[hit.shape];
-    if (!shape.shadowPicture) return false;
+    if (!shape.hasHoles) return false;
     CZHitAttributes attributes;
     CZVector3 color;
     shape.GetHitAttributes(hit, nullptr, false, &attributes);

@@ -496,6 +496,27 @@ TEST(RTController, LetsLightThroughTheHolesInPictures) {
     }
 }
 
+// Another picture has other holes, also if only the render loads it.
+TEST(RTController, MovesTheLightWithTheHoles) {
+    RTScene scene(64, 48);
+    RTScene::TurnSun(scene.AddSun(), 1);
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 1, 1});
+    CZShape* sheet = scene.AddQuad({0, 0, 10}, 16, 24, {1, 1, 1});
+    const CZColor hole(1, 1, 1, 0), solid(1, 1, 1);
+    for (const CZImage* source : {scene.MakeImage("left", {hole, solid, hole, solid}),
+                                  scene.MakeImage("right", {solid, hole, solid, hole})}) {
+        auto* image = static_cast<CZImage*>(scene.framework->CreateDataMap(kZClassImage));
+        scene.framework->AddDataMapToWorld(image, 0);
+        image->SetBySource(true);
+        image->SetSourcePath(source->GetSource());
+        CZMaterial* material = scene.MakeMaterial(solid);
+        material->SetImageMap(image);
+        material->GetPlacement().SetUVProjection(kZUVPlanar);
+        sheet->SetMaterial(material);
+        EXPECT_EQ(scene.Render().Difference(scene.RenderAnew()), 0) << source->GetSource();
+    }
+}
+
 // A bar across the middle of a window hardly darkens the room. A shutter darkens it according to the part of
 // the window that it covers.
 TEST(RTController, LetsTheSkyInThroughWindowsWithBars) {
