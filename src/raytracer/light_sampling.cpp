@@ -165,7 +165,9 @@ bool CZRTLight::MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* r
     float distance = 0;
     const bool isFront = HitShape(hit.position, towards, state, &distance);
     // From outside, a point can see into a lampshade. The bulb and the pole there don't block the light.
-    if (reach > m_outerRadius && (distance == 0 || distance > reach))
+    CZVector3 place;
+    m_shape->GetObject()->GetKS()->InverseTransformPoint(hit.position, &place);
+    if (!m_surroundings.Contains(place) && (distance == 0 || distance > reach))
         return AimAtSurface(middle, hit, false, std::max(m_margin, m_innerRadius), ray);
     return AimAtSurface(isFront ? hit.position + towards * distance : middle, hit, false, m_margin, ray);
 }

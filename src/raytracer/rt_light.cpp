@@ -143,8 +143,8 @@ void CZRTLight::SetupEmitter(CZCamera* camera) {
     m_sidesFactor = 1 / std::max(0.25f, shape->GetFacingShare());
     const CZVector3 size = ZMultiplyEach(shape->GetLocalBBoxRef()->GetSize(), shape->GetKS()->GetScale());
     m_innerRadius = std::min({std::abs(size.x), std::abs(size.y), std::abs(size.z)}) / 3;
-    const CZBoundingSphere* bounds = shape->GetBoundingSphere();
-    m_outerRadius = bounds->radius + (bounds->centre - m_info.worldPosition).Length();
+    // They include the floor on which a tent of light stands, but not the table below a lamp.
+    m_surroundings.SetScaledAboutCenter(*shape->GetLocalBBoxRef(), 0.1f);
     const CZMaterial* material = shape->GetMaterial();
     const float range = material ? material->GetEmitterRange() : 0;
     SetAppearance(range, range * range * 0.5f / m_radiusSquared, shape->GetEmissionArea() / m_sidesFactor);

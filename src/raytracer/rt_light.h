@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/box.h"
 #include "core/hit_differentials.h"
 #include "core/random.h"
 #include "core/vectors.h"
@@ -158,7 +159,7 @@ private:
     float m_sidesFactor = 1;   // a shape's surface divided by its average visible area
     float m_apparentArea = 0;  // 0 for a point
     float m_innerRadius = 0;   // of a ball around the bulb in a lampshade
-    float m_outerRadius = 0;   // of a ball around the whole shape
+    CZBox3D m_surroundings;    // of a shape, in its own frame
     float m_normalizer = 1;
     CZVector3 m_basePower;
 

@@ -234,6 +234,10 @@ TEST_F(RTLight, LampshadesShineThroughTheirOpenings) {
         EXPECT_LT(ray.origin.Length(), 0.001f);
         EXPECT_NEAR(ray.nearLimit, 0.667f, 0.001f);
 
+        // The table close below it is lit, too.
+        ASSERT_TRUE(light.MakeShadowRay(FacingUp({0.5f, 0, -1.5f}), false, 0, &ray, &state));
+        EXPECT_NEAR(ray.nearLimit, 0.667f, 0.001f);
+
         // A shade that only glows inside blocks its light to the side.
         ASSERT_TRUE(light.MakeShadowRay(FacingUp({5, 1, 0}), false, 0, &ray, &state));
         CZRTPixelHit blocker;
