@@ -60,7 +60,8 @@ void CZShape::UpdateFacing(const CZMeshSurface& mesh) {
     // some part of a bowl faces straight to its side.
     m_facesOneSide = m_planar || (m_facingShare > 0.45f && straightest > 0.9f);
     // What only glows inside, such as a metal pendant, shines through its opening.
-    if (outwards < 0 && m_facingShare > 0.1f) m_facesOneSide = true;
+    const bool onlyGlowsInside = outwards < 0 && mesh.IsSingleSided();
+    if (onlyGlowsInside && m_facingShare > 0.1f) m_facesOneSide = true;
 }
 
 int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample) {

@@ -247,13 +247,15 @@ TEST_F(ShapeTest, LampshadesAndOpenGlobesFaceNoSide) {
     const struct {
         std::vector<std::pair<float, float>> rings;
         bool facesOneSide;
+        bool isSingleSided = true;
     } lamps[] = {
         {{{0.5f, 0}, {0.5f, 1}}, false},                                             // a tube
         {{{0.5f, 0}, {0.3f, 0.5f}}, false},                                          // a shade
         {{{0.7f, 0}, {0.2f, 0.4f}}, false},                                          // a flared one
         {{{0.01f, -1}, {0.7f, -0.7f}, {1, 0}, {0.7f, 0.7f}, {0.2f, 0.98f}}, false},  // a globe with a hole
         {{{0.01f, -1}, {0.38f, -0.92f}, {0.7f, -0.7f}, {0.92f, -0.38f}, {1, 0}}, true},  // half a globe
-        {{{0.1f, 0.5f}, {0.5f, 0}}, true},  // a metal pendant, which only glows inside
+        {{{0.1f, 0.5f}, {0.5f, 0}}, true},          // a metal pendant, which only glows inside
+        {{{0.1f, 0.5f}, {0.5f, 0}}, false, false},  // a shade that glows on both sides
     };
     constexpr int kSides = 12;
     for (const auto& lamp : lamps) {
@@ -269,7 +271,9 @@ TEST_F(ShapeTest, LampshadesAndOpenGlobesFaceNoSide) {
                 faces.push_back({below, below + next, above});
                 faces.push_back({below + next, above + next, above});
             }
-        CZShape* shape = AddShape(AddMesh(points, faces));
+        CZMeshSurface* mesh = AddMesh(points, faces);
+        mesh->SetParamBool(kZParamSurfaceSingleSided, lamp.isSingleSided);
+        CZShape* shape = AddShape(mesh);
         shape->UpdateEmission();
         EXPECT_EQ(shape->FacesOneSide(), lamp.facesOneSide);
     }
