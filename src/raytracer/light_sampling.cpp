@@ -231,6 +231,14 @@ bool CZRTLight::MakeSampleRay(const CZHitAttributes& hit, bool cull, float a, fl
     CZHitAttributes from;
     m_shape->GetObject()->SampleEmitterPoint(ZNextUniform(random), a, b, &from);
     if (!AimAtSurface(from.position, hit, cull, m_margin, ray)) return false;
+    if (m_glowsOnBothSides && from.geometricNormal.Dot(ray->direction) < 0) {
+        // The rest of the lamp may hide its inside. Shadow rays don't tell, since glass lamps cast no shadow.
+        CZRTRay local;
+        m_shape->GetObject()->GetKS()->RayToLocal(*ray, &local);
+        if (m_shape->GetMesh()->IntersectShadowRay(&local, state)) return false;
+        from.normal = -from.normal;
+        from.geometricNormal = -from.geometricNormal;
+    }
     ray->lightFactor = from.normal.Dot(ray->direction) * m_sidesFactor;
     return ray->lightFactor > 0 && from.geometricNormal.Dot(ray->direction) > 0;
 }

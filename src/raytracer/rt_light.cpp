@@ -139,6 +139,7 @@ void CZRTLight::SetupEmitter(CZCamera* camera) {
     m_info.SetFromEmissiveShape(shape, camera);
     m_info.worldPosition = shape->GetEmitterCenter();
     m_isFlat = shape->IsPlanarEmitter();
+    m_glowsOnBothSides = shape->GlowsOnBothSides();
     // 4 when the shape is closed, even with seams, down to 1 when it is flat.
     m_sidesFactor = 1 / std::max(0.25f, shape->GetFacingShare());
     const CZVector3 size = ZMultiplyEach(shape->GetLocalBBoxRef()->GetSize(), shape->GetKS()->GetScale());

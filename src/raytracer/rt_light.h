@@ -156,6 +156,7 @@ private:
     float m_size = 0;
     float m_innerCosine = 1;
     bool m_isFlat = false;
+    bool m_glowsOnBothSides = false;
     float m_sidesFactor = 1;   // a shape's surface divided by its average visible area
     float m_apparentArea = 0;  // 0 for a point
     float m_innerRadius = 0;   // of a ball around the bulb in a lampshade

@@ -62,6 +62,7 @@ void CZShape::UpdateFacing(const CZMeshSurface& mesh) {
     // What only glows inside, such as a metal pendant, shines through its opening.
     const bool onlyGlowsInside = outwards < 0 && mesh.IsSingleSided();
     if (onlyGlowsInside && m_facingShare > 0.1f) m_facesOneSide = true;
+    m_glowsOnBothSides = !m_facesOneSide && !onlyGlowsInside && mesh.GetOpenEdgeCount() > 0;
 }
 
 int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample) {

@@ -53,6 +53,13 @@ protected:
         return shape;
     }
     void Setup(CZRTLight* light) { light->Setup(settings, scene.camera, extent); }
+    void SetupSamples(int count, CZRTThreadContext* context) {
+        CZRTSampleCounts counts;
+        counts.lightPerRound = count;
+        context->Bind(settings, counts, 7, nullptr, 0);
+        context->tile.width = context->tile.height = 1;
+        context->SetupPixelSamplers();
+    }
 
     // The light that a point receives from the light's centre; -1 for none.
     static float GetLight(const CZRTLight& light, const CZVector3& point) {
@@ -138,11 +145,7 @@ TEST_F(RTLight, AimsShadowRaysAtThePoint) {
                           CZRTLight(&windowShape, &sunSky, true),
                           CZRTLight(&windowShape, &sunSky, false)};
     CZRTThreadContext context;
-    CZRTSampleCounts counts;
-    counts.lightPerRound = 64;
-    context.Bind(settings, counts, 7, nullptr, 0);
-    context.tile.width = context.tile.height = 1;
-    context.SetupPixelSamplers();
+    SetupSamples(64, &context);
 
     const CZHitAttributes hit = FacingUp({0.5f, 0.25f, 0});
     CZHitAttributes away = hit;
@@ -204,6 +207,8 @@ TEST_F(RTLight, ClosedLampsLightAllSides) {
 
 // Light leaves a lampshade through its opening, past the bulb in its middle and what holds it.
 TEST_F(RTLight, LampshadesShineThroughTheirOpenings) {
+    CZRTThreadContext context;
+    SetupSamples(64, &context);
     constexpr int kOutside = 1, kInside = 2;
     for (const int sides : {kOutside, kInside, kOutside | kInside}) {
         CZShape* shade = MakeShine(scene.AddBox({0, 0, 0}, {2, 2, 2}, {1, 1, 1}), kZEmitterLight);
@@ -234,9 +239,11 @@ TEST_F(RTLight, LampshadesShineThroughTheirOpenings) {
         EXPECT_LT(ray.origin.Length(), 0.001f);
         EXPECT_NEAR(ray.nearLimit, 0.667f, 0.001f);
 
-        // The table close below it is lit, too.
-        ASSERT_TRUE(light.MakeShadowRay(FacingUp({0.5f, 0, -1.5f}), false, 0, &ray, &state));
+        // The table close below it is lit, too, also by soft light.
+        const CZHitAttributes table = FacingUp({0.5f, 0, -1.5f});
+        ASSERT_TRUE(light.MakeShadowRay(table, false, 0, &ray, &state));
         EXPECT_NEAR(ray.nearLimit, 0.667f, 0.001f);
+        EXPECT_GT(light.MakeLightSampleRays(table, true, 1, 0, &context, &state), 0);
 
         // A shade that only glows inside blocks its light to the side.
         ASSERT_TRUE(light.MakeShadowRay(FacingUp({5, 1, 0}), false, 0, &ray, &state));
@@ -252,11 +259,7 @@ TEST_F(RTLight, LampshadesShineThroughTheirOpenings) {
 // Imported lamps often consist of separate faces. They must give as much light as connected ones.
 TEST_F(RTLight, LampsWithSeamsGiveAsMuch) {
     CZRTThreadContext context;
-    CZRTSampleCounts counts;
-    counts.lightPerRound = 256;
-    context.Bind(settings, counts, 7, nullptr, 0);
-    context.tile.width = context.tile.height = 1;
-    context.SetupPixelSamplers();
+    SetupSamples(256, &context);
     float sums[2] = {}, powers[2];
     for (const bool hasSeams : {false, true}) {
         CZShape* lamp = MakeShine(scene.AddBox({-1, -1, 4}, {2, 2, 2}, {1, 1, 1}), kZEmitterLight);
