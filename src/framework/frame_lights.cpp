@@ -79,8 +79,14 @@ void CZFrameLights::CollectLights(const CZViewerSet& viewerSet, CZCameraOptions*
             light->positional = true;
             light->spot = false;
         }
-        // The origin of an imported shape can be far from it, such as on the floor of the room.
-        if (shape->GetLocalBBoxRef()->IsSeparatedBy(CZBox3D({}, {}), 0.01f)) {
+        // The origin of a shape can be at its foot or, if it is imported, far from it. But right behind half
+        // a globe it is in place: from the middle, light would leave the rim dark.
+        const CZVector3 toCenter = shape->GetEmitterCenter() - light->worldPosition;
+        const bool isBehind =
+            light->spot && !shape->IsPlanarEmitter() && toCenter.Dot(light->worldDirection) > 0;
+        CZBox3D middle;
+        middle.SetScaledAboutCenter(*shape->GetLocalBBoxRef(), isBehind ? 0.1f : -0.2f);
+        if (!middle.Contains({})) {
             light->worldPosition = shape->GetEmitterCenter();
             light->PlaceFor(options->camera);
         }

@@ -573,9 +573,29 @@ TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
 
     // A lampshade shines to all sides.
     EXPECT_FALSE(options->lights[0].positional);
-    lamp->SetGeometry(scene.framework.Add<CZMeshCylinder>());
+    auto* shade = scene.framework.Add<CZMeshCylinder>();
+    lamp->SetGeometry(shade);
     lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_TRUE(options->lights[0].positional);
+
+    // If it stands on its origin, it also lights the table there.
+    const float height = shade->GetBoundingBox().GetSize().y;
+    {
+        CZGeometryAccess access(shade, kZGeomWritePositions);
+        for (int i = 0; i < shade->GetVertexCount(); i++)
+            shade->SetVertexPosition(i, shade->GetPosition(i) + CZVector3(0, height / 2, 0));
+    }
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
+    EXPECT_TRUE(Near(options->lights[0].worldPosition, {0, height / 2, 90}));
+
+    // A bowl shines from its opening, so that it also lights its rim.
+    auto* bowl = scene.framework.Add<CZMeshSurface>();
+    BuildMesh(bowl, {{-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}, {0, 0, 0.3f}},
+              {{{0, 1, 4}}, {{1, 2, 4}}, {{2, 3, 4}}, {{3, 0, 4}}});
+    lamp->SetGeometry(bowl);
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
+    EXPECT_FALSE(options->lights[0].positional);
+    EXPECT_TRUE(Near(options->lights[0].worldPosition, {0, 0, 90}));
 
     // An opening to the sky only counts while the framework tracks such openings.
     material->SetEmitterType(kZEmitterPortal);
