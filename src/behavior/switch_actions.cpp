@@ -7,6 +7,7 @@
 #include "material/material.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
+#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/shape.h"
 
@@ -251,7 +252,7 @@ void CZPoseSwitchAction::ApplyPose(const Pose& pose) {
 
 void CZPoseSwitchAction::Start(float late) {
     if (!GetState()) return;
-    if (!TakesTime()) m_play.Stop();  // the play of an earlier start
+    m_play.Stop();  // the play of an earlier start
     ZSettleInGroups(GetState()->GetFirstObject());
     m_before = GetPose(*GetState());
     m_hasBefore = true;
@@ -261,11 +262,22 @@ void CZPoseSwitchAction::Start(float late) {
         return;
     }
 
+    // The group of the object may move meanwhile. A relative move goes on within it; an absolute one ends at
+    // its place in the world. So do turns: seen from a group, half and full ones could take another way.
+    Pose goal = GetGoal();
+    CZVector3 start = m_before.position;
+    const bool isRelativeMove = (m_relative || m_local) && m_part == kZParamKSPosition;
+    const CZGroupCns* tie = isRelativeMove ? ZGetGroupCns(GetState()) : nullptr;
+    CZFullKS* group = tie && tie->IsActive() ? tie->GetReferenceKS() : nullptr;
+    if (group) {
+        group->InverseTransformPointInPlace(&start);
+        group->InverseTransformPointInPlace(&goal.position);
+    }
+
     // To set all three parts, the keys of the map are used as they are.
-    const Pose goal = GetGoal();
     CZParamValue from, to;
     if (m_part == kZParamKSPosition) {
-        from.SetVector3(m_before.position);
+        from.SetVector3(start);
         to.SetVector3(goal.position);
     } else if (m_part == kZParamKSOrientation) {
         from.SetOrientation(m_before.orientation);
@@ -275,8 +287,8 @@ void CZPoseSwitchAction::Start(float late) {
         to.SetVector3(goal.scale);
     }
     auto* driver = static_cast<CZBaseKSAnimDriver*>(GetDriver());
-    driver->SetReferenceKS(nullptr);
-    driver->SetRelative(false);
+    driver->SetReferenceKS(group);
+    driver->SetRelative(group != nullptr);
     m_play.Start(from, to, m_duration, m_interp, late);
 }
 

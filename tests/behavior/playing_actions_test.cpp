@@ -436,6 +436,26 @@ TEST_F(PlayingScene, SwitchesPoses) {
     EXPECT_TRUE(isAt({4, 5, 4}));
 }
 
+// A step takes a passenger across the lift, even while it goes up. A place in the world stays where it is.
+TEST_F(PlayingScene, MovesAMemberGraduallyWhileItsGroupMoves) {
+    auto* lift = framework.Add<CZCompositeObject>();
+    world->AddChild(lift);
+    lift->AddChild(object);
+    TieToGroup(framework, object->GetKS(), lift->GetKS());
+    auto* walk = MakeAction<CZPoseSwitchAction>();
+    walk->SetUp(object->GetKS(), kZParamKSPosition, MakeDriver(object));
+    walk->SetParamVct3(kZParamPoseSwitchPosition, 0, {2, 0, 0});
+    walk->SetParamFloat(kZParamPoseSwitchDuration, 0, 1);
+    for (const bool isStep : {false, true}) {
+        walk->SetParamBool(kZParamPoseSwitchRelative, isStep);
+        walk->Start(0);
+        Run(0.5f);
+        lift->GetKS()->SetPosition({0, 0, isStep ? 8.0f : 3.0f});
+        Run(1);
+        EXPECT_TRUE(Near(object->GetKS()->GetPosition(), isStep ? CZVector3(4, 0, 5) : CZVector3(2, 0, 0)));
+    }
+}
+
 // A click turns a table, and pushes and lifts the plate on it. The cup follows the table, even though the
 // clock isn't running.
 TEST_F(PlayingScene, MovesAGroupAndWhatIsInItAtOnce) {
