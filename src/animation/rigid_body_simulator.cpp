@@ -1,5 +1,6 @@
 #include "animation/rigid_body_simulator.h"
 
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
 
@@ -143,7 +144,15 @@ void CZRigidBodySimulator::Step(float seconds) {
         return;
     }
     motion->second = acceleration;
-    m_state->SetPosition(m_state->GetPosition() + motion->first * seconds);
+    // Walls that keep the body inside only leave it the velocity along them. The way is rounded, which
+    // mustn't speed the body up: it would never come to rest.
+    const CZVector3 start = m_state->GetPosition(), goal = start + motion->first * seconds;
+    const CZVector3 end = ZGetAllowedPlace(m_state, goal, true), way = end - start;
+    m_state->SetPosition(end);
+    const float length = way.LengthSquared();
+    if (length < (goal - start).LengthSquared())
+        motion->first =
+            way * std::clamp(motion->first.Dot(way) / std::max(length, FLT_MIN), 0.0f, 1 / seconds);
     const float steps = m_dampingPeriod > 0 ? seconds / m_dampingPeriod : 1;
     motion->first = (motion->first + acceleration * seconds) * std::pow(m_linearDamping, steps);
 

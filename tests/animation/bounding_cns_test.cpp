@@ -4,6 +4,7 @@
 
 #include "animation/constraint_scene.h"
 #include "animation/ks_edit_driver.h"
+#include "animation/rigid_body_simulator.h"
 #include "core/plane_and_lines.h"
 #include "core/status.h"
 #include "entity/camera_options.h"
@@ -60,6 +61,30 @@ TEST_F(BoundingCns, HoldsStillWhatPressesAgainstTheWall) {
         if (i == 0) atWall = m_box->GetKS()->GetPosition();
         EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), atWall, 1e-4f)) << i;
     }
+}
+
+// It slides on along the wall, up to the corner.
+TEST_F(BoundingCns, KeepsInsideWhatIsThrown) {
+    auto* constraint = Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds);
+    constraint->SetParamBool(kZParamBoxCnsInside, true);
+    constraint->SetParamBool(kZParamBoxCnsUseShape, false);
+    auto* body = static_cast<CZRigidBodySimulator*>(framework->CreateProcessor(kZClassRigidBodySimulator));
+    body->Attach(m_box);
+    framework->AddProcessor(body, true);
+    m_box->GetKS()->SetPosition({0, 0, 0});
+    m_box->GetKS()->GetLinearMotion()->first = {50, 10, 0};
+    for (const CZVector3& place : {CZVector3(4, 0.8f, 0), {5, 1.6f, 0}, {5, 2.4f, 0}, {5, 3, 0}}) {
+        Tick(2);
+        EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), place, 1e-4f));
+    }
+
+    // Far from the origin, too, what slides on the floor comes to rest before it reaches the wall.
+    for (CZShape* shape : {m_target, m_box}) shape->GetKS()->SetPosition({3000, 0, 0});
+    m_box->GetKS()->GetLinearMotion()->first = {0.5f, 0, 0};
+    body->SetGravity({0, 0, -9.81f});
+    body->SetLinearDamping(0.99f);
+    Tick(400);
+    EXPECT_LT(m_box->GetKS()->GetPosition().x, 3002);
 }
 
 TEST_F(BoundingCns, KeepsToTheSphere) {
