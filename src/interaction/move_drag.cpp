@@ -4,6 +4,7 @@
 #include "core/scalar.h"
 #include "interaction/object_drag.h"
 #include "scene/camera.h"
+#include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
@@ -16,6 +17,21 @@ constexpr float kSampleSeconds = 0.1f;
 // The component of a vector along a unit direction.
 CZVector3 AlongAxis(const CZVector3& v, const CZVector3& axis) {
     return axis * axis.Dot(v);
+}
+
+// Limits the displacement of a target so that neither it nor anything visible in it leaves the space in which
+// constraints keep it, such as a room.
+CZVector3 KeepInside(const CZFullKS* state, const CZDragTarget& target, CZVector3 displacement) {
+    const CZVector3 offset = state->GetPosition() - target.GetMixer()->GetKS()->GetPosition();
+    const CZVector3 wanted = target.startPosition + displacement + offset;
+    displacement += ZGetAllowedPlace(state, wanted, true, target.GetObject()) - wanted;
+
+    const CZObject* object = state->GetFirstObject();
+    if (!object || !object->IsCompositeObject()) return displacement;
+    for (const CZObject* part : static_cast<const CZCompositeObject*>(object)->GetChildren())
+        if (part->GetKS() && part->IsVisible())
+            displacement = KeepInside(part->GetKS(), target, displacement);
+    return displacement;
 }
 
 class MoveDrag final : public CZObjectDrag {
@@ -141,12 +157,9 @@ bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camer
     }
 }
 
-// Limits the displacement so that no target leaves the space in which constraints keep it, such as a room.
 CZVector3 MoveDrag::GetWayInside(CZVector3 displacement) const {
     for (const auto& target : m_objects.targets)
-        displacement =
-            ZGetAllowedPlace(target->GetMixer()->GetKS(), target->startPosition + displacement, true) -
-            target->startPosition;
+        displacement = KeepInside(target->GetMixer()->GetKS(), *target, displacement);
     return displacement;
 }
 

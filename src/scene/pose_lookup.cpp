@@ -151,10 +151,16 @@ int ZGetTranslationFreedom(CZFullKS* state, CZParamValue* value) {
     return freedom;
 }
 
-CZVector3 ZGetAllowedPlace(const CZFullKS* state, const CZVector3& place, bool onlyInside) {
+CZVector3 ZGetAllowedPlace(const CZFullKS* state, const CZVector3& place, bool onlyInside,
+                           const CZObject* group) {
+    const auto movesAlong = [group](const CZFullKS* other) {
+        const CZObject* object = group && other ? other->GetFirstObject() : nullptr;
+        return object && (object == group || object->HasAncestor(group));
+    };
     CZVector3 allowed = place;
     ForEachConstraint(state, [&](CZConstraint* constraint) {
-        if (constraint->IsActive() && (constraint->KeepsInside() || !onlyInside))
+        if (constraint->IsActive() && (constraint->KeepsInside() || !onlyInside) &&
+            !movesAlong(constraint->GetReferenceKS()))
             allowed = constraint->GetAllowedPlace(allowed);
     });
     return allowed;

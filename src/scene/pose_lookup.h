@@ -40,8 +40,10 @@ int ZGetRotationFreedom(CZFullKS* state, CZParamValue* value);
 int ZGetTranslationFreedom(CZFullKS* state, CZParamValue* value);
 
 // Where an object ends when it is moved to a place, but active constraints keep it inside or outside of other
-// objects. With onlyInside, the latter don't count.
-CZVector3 ZGetAllowedPlace(const CZFullKS* state, const CZVector3& place, bool onlyInside = false);
+// objects. With onlyInside, the latter don't count. Neither does what moves along with the object in a group,
+// such as a cupboard around its drawers.
+CZVector3 ZGetAllowedPlace(const CZFullKS* state, const CZVector3& place, bool onlyInside = false,
+                           const CZObject* group = nullptr);
 
 // Call before a group takes a new pose, to keep its children in place in the world. paramId tells which part
 // of the pose changes.

@@ -45,6 +45,13 @@ protected:
         box->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
         return box;
     }
+    void KeepInside(CZObject* object, CZObject* room) {
+        auto* keep = scene.framework.Add<CZBoundingBoxCns>();
+        keep->Attach(object->GetKS(), room->GetKS(),
+                     scene.framework->GetPoseMixer(object->GetKS(), kZMixerPriorityBounds, true));
+        keep->SetParamBool(kZParamBoxCnsInside, true);
+        keep->SetParamBool(kZParamBoxCnsUseShape, false);
+    }
     static void AddSnapEntry(CZObject* object, bool target, const char* text) {
         CZStringPtrFArray texts;
         texts.Split(text, "&");
@@ -358,11 +365,7 @@ TEST_F(ObjectManipulator, KeepsObstaclesApartInARoom) {
     std::vector<CZObject*> boxes;
     for (const float x : {-10, -4}) {
         boxes.push_back(AddObstacle({x, 0, 0}, {4, 4, 4}));
-        auto* keep = scene.framework.Add<CZBoundingBoxCns>();
-        keep->Attach(boxes.back()->GetKS(), room->GetKS(),
-                     scene.framework->GetPoseMixer(boxes.back()->GetKS(), kZMixerPriorityBounds, true));
-        keep->SetParamBool(kZParamBoxCnsInside, true);
-        keep->SetParamBool(kZParamBoxCnsUseShape, false);
+        KeepInside(boxes.back(), room);
     }
     const auto expectPlaces = [&](float first, float second, float y) {
         EXPECT_TRUE(Near(boxes[0]->GetKS()->GetPosition(), {first, y, 0}, 0.03f));
@@ -385,6 +388,26 @@ TEST_F(ObjectManipulator, KeepsObstaclesApartInARoom) {
     turned.MoveTo(22, 14);
     turned.MoveTo(44, 14);
     EXPECT_TRUE(Near(boxes[0]->GetKS()->GetPosition(), {9 - std::sqrt(8.0f), 10, 0}, 0.03f));
+}
+
+TEST_F(ObjectManipulator, StopsATableWhenItsChairReachesTheWall) {
+    auto* table = scene.framework.Add<CZCompositeObject>();
+    table->SetKSAndGeom(table->GetKS(), scene.framework.Add<CZCompositeGeom>());
+    scene.world->AddChild(table);
+    CZShape *top = AddBox({0, 0, 0}, {8, 4, 4}), *drawer = AddObstacle({0, 0, 0}, {2, 2, 2});
+    CZShape* chair = AddObstacle({0, 6, 0}, {4, 4, 4});
+    for (CZShape* part : {top, drawer, chair}) {
+        scene.world->RemoveChildAt(scene.world->IndexOfChild(part));
+        table->AddChild(part);
+        TieToGroup(scene.framework, part->GetKS(), table->GetKS());
+    }
+    KeepInside(chair, AddBox({0, 0, 0}, {40, 20, 20}));
+    KeepInside(drawer, top);
+
+    UserDrag drag(scene.framework, {table}, {}, 32, 24);
+    drag.MoveTo(32, 4);
+    EXPECT_TRUE(Near(table->GetKS()->GetPosition(), {0, 4, 0}, 1e-3f));
+    EXPECT_TRUE(Near(chair->GetKS()->GetPosition(), {0, 10, 0}, 1e-3f));
 }
 
 // The mesh of the wall arrives during the drag.
