@@ -13,6 +13,7 @@
 #include "core/noise.h"
 #include "entity/class_ids.h"
 #include "entity/clock.h"
+#include "geometry/geometry.h"
 #include "material/material.h"
 #include "sample_scene.h"
 #include "scene/camera.h"
@@ -74,10 +75,22 @@ public:
         info->SetTranslationModes("Front/Back");
         return group;
     }
-    // Adds a part at a place in the room. From then on, it moves with its group.
+    // Shapes for parts, along the axes of the room.
+    CZGeometry* AddBox(const CZVector3& size) { return scene.AddBox({size.x, size.z, size.y}); }
+    CZGeometry* AddCylinder(float diameter, float height) {
+        CZGeometry* cylinder = scene.AddCylinder(diameter, height);
+        CZGeometryAccess access(cylinder, kZGeomReadPositions | kZGeomWritePositions);
+        for (int i = 0; i < cylinder->GetVertexCount(); i++)
+            cylinder->SetVertexPosition(i, SampleScene::ToWorld(cylinder->GetPosition(i)));
+        cylinder->SetFrozen(true);
+        return cylinder;
+    }
+    // Adds a part at a place in the room. From then on, it moves with its group. It isn't turned, so the page
+    // can make the whole object wider, deeper or taller.
     CZShape* AddPart(CZCompositeObject* group, const char* name, CZGeometry* geometry, CZMaterial* material,
                      const CZVector3& place) {
         CZShape* part = scene.AddShape(name, geometry, material, place);
+        part->GetKS()->SetOrientation(CZOrientation());
         scene.MoveInto(group, part);
         auto* tie = static_cast<CZGroupCns*>(m_framework->CreateProcessor(kZClassGroupCns));
         tie->Attach(group->GetKS(), m_framework->GetPoseMixer(part->GetKS(), kZMixerPriorityGroup, true),
@@ -88,8 +101,8 @@ public:
     }
     // Adds a shadow on the floor. It isn't larger than the object, since it is measured with it.
     void AddShadeTo(CZCompositeObject* group, const CZVector3& place, const CZVector3& size) {
-        CZShape* shade = AddPart(group, "Shade", scene.AddBox({size.x, 0.001f, size.z}),
-                                 scene.AddShadeMaterial(), {place.x, 0.004f, place.z});
+        CZShape* shade = AddPart(group, "Shade", AddBox({size.x, 0.001f, size.z}), scene.AddShadeMaterial(),
+                                 {place.x, 0.004f, place.z});
         shade->SetFlag(kZObjectPickable, false);
         shade->SetFlag(kZObjectRenderFlag, false);  // it casts no shadow itself
     }
@@ -185,8 +198,8 @@ void AddTable(Workshop& shop) {
     SampleScene& scene = shop.scene;
     CZMaterial* wood = scene.AddMaterial({0.50f, 0.30f, 0.16f}, 0.5f);
     CZCompositeObject* table = shop.AddMacroObject("Table", {0, 0, 0});
-    shop.AddPart(table, "Top", scene.AddBox({kWidth, kTop, kDepth}), wood, {0, kHeight - kTop / 2, 0});
-    CZGeometry* leg = scene.AddBox({kLeg, kHeight - kTop, kLeg});
+    shop.AddPart(table, "Top", shop.AddBox({kWidth, kTop, kDepth}), wood, {0, kHeight - kTop / 2, 0});
+    CZGeometry* leg = shop.AddBox({kLeg, kHeight - kTop, kLeg});
     for (const float x : {-1, 1})
         for (const float z : {-1, 1})
             shop.AddPart(table, "Leg", leg, wood,
@@ -204,9 +217,8 @@ void AddLamp(Workshop& shop) {
     CZMaterial* paper = scene.AddMaterial({1, 0.90f, 0.68f}, 1);
     paper->SetLuminosity(0.55f);
     CZCompositeObject* lamp = shop.AddMacroObject("Lamp", kPlace);
-    shop.AddPart(lamp, "Foot", scene.AddCylinder(0.34f, 0.03f), iron, kPlace + CZVector3(0, 0.015f, 0));
-    shop.AddPart(lamp, "Pole", scene.AddCylinder(0.03f, kHeight), iron,
-                 kPlace + CZVector3(0, kHeight / 2, 0));
+    shop.AddPart(lamp, "Foot", shop.AddCylinder(0.34f, 0.03f), iron, kPlace + CZVector3(0, 0.015f, 0));
+    shop.AddPart(lamp, "Pole", shop.AddCylinder(0.03f, kHeight), iron, kPlace + CZVector3(0, kHeight / 2, 0));
     shop.AddPart(lamp, "Globe", scene.AddBall(0.22f), paper, kPlace + CZVector3(0, kHeight + 0.15f, 0));
     shop.AddShadeTo(lamp, kPlace, {0.44f, 0, 0.44f});
     shop.KeepInRoom(lamp, 0.44f, 0.44f);
@@ -285,7 +297,7 @@ void BuildChairScene(CZFramework* framework) {
     CZCompositeObject* chair = shop.AddMacroObject("Chair", {0, 0, 0});
     const auto add = [&](const char* name, const CZVector3& size, CZMaterial* material,
                          const CZVector3& place) {
-        shop.AddPart(chair, name, scene.AddBox(size), material, place);
+        shop.AddPart(chair, name, shop.AddBox(size), material, place);
     };
     for (const float x : {-kEdge, kEdge}) {
         add("Leg", {kLeg, kSeatHeight, kLeg}, paint, {x, kSeatHeight / 2, -kEdge});

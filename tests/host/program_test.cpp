@@ -407,10 +407,13 @@ TEST_F(Program, TellsThePageOfClicksAndMovesWhatBelongsTogether) {
         EXPECT_EQ(result.output, expected);
     }
 
-    // The table can be selected and measured.
-    Write("ask.txt", "wait\nset ZMO_Select 0\nget ZMO[0].MeasurementInfo\n");
+    // The table can be selected and measured, and made deeper and taller.
+    Write("ask.txt",
+          "wait\nset ZMO_Select 0\nget ZMO[0].MeasurementInfo\n"
+          "set ZMO[0].RelScl 1 1.2 1.4\nget ZMO[0].MeasurementInfo\n");
     EXPECT_THAT(Run("-c ask.txt" + room).output,
-                StartsWith("loaded\nS_OK\nS_OK Width=180&Depth=90&Height=75&"));
+                AllOf(StartsWith("loaded\nS_OK\nS_OK Width=180&Depth=90&Height=75&"),
+                      HasSubstr("\nS_OK Width=180&Depth=108&Height=105&")));
 
     // A chair that is merged into the table moves along with it.
     Write("join.txt",
