@@ -27,6 +27,16 @@ void CZMeshSurface::AddEdgeLine(CZIndexBuffer* lines, int halfEdge) const {
     lines->AddLine(corners[(k + 1) % 3], corners[k]);
 }
 
+bool CZMeshSurface::CanBeOutline(int halfEdge) const {
+    const CZHalfEdge& edge = m_halfEdges[halfEdge];
+    if (!edge.Has(CZHalfEdge::kInternal)) return true;
+    auto isHalfOfQuad = [this](int diagonal) {
+        return !m_halfEdges[ZNextHalfEdge(diagonal)].Has(CZHalfEdge::kInternal) &&
+               !m_halfEdges[ZPrevHalfEdge(diagonal)].Has(CZHalfEdge::kInternal);
+    };
+    return edge.twin >= 0 && isHalfOfQuad(halfEdge) && isHalfOfQuad(edge.twin);
+}
+
 namespace {
 
 CZIndexBuffer* StartLines(std::unique_ptr<CZIndexBuffer>* lines, int renderVertexCount, int expectedLines) {
@@ -110,7 +120,7 @@ void CZMeshSurface::GetSilhouetteEdgeLines(const CZMeshView& from, CZIndexBuffer
                 StartLines(&m_silhouetteLines, GetRenderVertexCount(), std::max(16, GetHalfEdgeCount() / 20));
             for (int h = 0; h < GetHalfEdgeCount(); h++) {
                 const CZHalfEdge& edge = m_halfEdges[h];
-                if (edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam)) continue;
+                if (edge.Has(CZHalfEdge::kSeam) || !CanBeOutline(h)) continue;
                 const bool front = !m_backFacing[h / 3];
                 // A border, or the front side of an edge whose other side faces away.
                 const bool shows = edge.twin < 0 ? twoSided || front : front && m_backFacing[edge.twin / 3];
@@ -138,7 +148,11 @@ void CZMeshSurface::GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* 
     for (int h = 0; h < GetHalfEdgeCount(); h++) {
         const CZHalfEdge& edge = m_halfEdges[h];
         const bool first = edge.twin < 0 || edge.twin > h;
-        if (!first || edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam) || IsPoint(h)) continue;
+        if (!first || edge.Has(CZHalfEdge::kSeam) || !CanBeOutline(h) || IsPoint(h)) continue;
+        // Flat quads are common, and need no room for their diagonals.
+        if (edge.Has(CZHalfEdge::kInternal) &&
+            GetOutlineNormal(h / 3).Equals(GetOutlineNormal(edge.twin / 3)))
+            continue;
 
         // Both ends of the edge, each with the normals of both triangles and a point on each. At a border,
         // both normals are (5, 5, 5), by which the edge programs recognise it.

@@ -321,6 +321,9 @@ public:
         return m_positions[m_halfEdges[halfEdge].GetVertex()].Equals(
             m_positions[m_halfEdges[ZPrevHalfEdge(halfEdge)].GetVertex()]);
     }
+    // Whether an edge can be part of the outline. Of the diagonals, only that of a bent quad can: larger
+    // polygons are flat, but may contain slivers that face anywhere.
+    bool CanBeOutline(int halfEdge) const;
     const CZVector3* GetVertexNormals() const { return m_vertexNormals.data(); }
     // Works at any time, during a build too.
     void ComputeFaceNormal(int triangle, CZVector3* normal) const;

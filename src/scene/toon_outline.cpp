@@ -239,10 +239,10 @@ CZVector3 CZToonShader::GetCornerNormal(const CZShapeDrawing& d, int corner, int
 void CZToonShader::ExtractEdges(const CZShapeDrawing& d) {
     CZGeometryAccess access(d.mesh, kZGeomReadTopology | kZGeomReadHardEdges);
     for (int h = 0; h < d.mesh->GetHalfEdgeCount(); h++) {
-        // Visit each edge once, but skip the diagonals inside polygons.
+        // Visit each edge once.
         const CZHalfEdge& edge = d.mesh->GetHalfEdge(h);
         bool isOpen = edge.twin < 0;
-        if ((!isOpen && edge.twin < h) || edge.Has(CZHalfEdge::kInternal)) continue;
+        if ((!isOpen && edge.twin < h) || !d.mesh->CanBeOutline(h)) continue;
         int end = edge.GetVertex(), start = d.mesh->GetHalfEdge(ZPrevHalfEdge(h)).GetVertex();
         if (m_sides[start].clipBits & m_sides[end].clipBits) continue;
 

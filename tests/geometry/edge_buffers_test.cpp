@@ -95,6 +95,31 @@ TEST_F(EdgeBuffers, OutlineAnOpenSheetFromItsFrontOnly) {
     EXPECT_EQ(static_cast<const float*>(layout.data)[3], 5);
 }
 
+// A polygon of five corners, whose diagonals are marked as scenes do it.
+struct PolygonMesh : CZMeshSurface {
+    void Build(const std::vector<CZVector3>& corners) {
+        BuildMesh(this, corners, {{{0, 1, 2}}, {{0, 2, 3}}, {{0, 3, 4}}});
+        for (CZHalfEdge& edge : m_halfEdges)
+            if (edge.twin >= 0) edge.word |= CZHalfEdge::kInternal;
+    }
+};
+
+TEST_F(EdgeBuffers, SliversInPolygonsHaveNoOutline) {
+    // By rounding, the triangle in the middle faces away.
+    PolygonMesh polygon;
+    polygon.Build({{0, 0, 0}, {1, -1, 0}, {2, 0, 0}, {1, -0.0001f, 0}, {0, 1, 0}});
+    polygon.SetParamBool(kZParamSurfaceSingleSided, false);
+    LookFrom({0, 0, 5});
+    CZGeometryAccess access(&polygon, kLines);
+    CZIndexBufferView view;
+    polygon.GetSilhouetteEdgeLines(ZGetMeshView(*camera, state), &view);
+    EXPECT_EQ(view.primitiveCount, 5);
+    CZVertexArrayLayout layout;
+    int edgeCount = 0;
+    polygon.GetSilhouetteEdgeVertices(&layout, &edgeCount);
+    EXPECT_EQ(edgeCount, 5);
+}
+
 TEST_F(EdgeBuffers, CountWireframeLinesByPart) {
     CZMeshSurface* mesh = framework.Make<CZMeshSurface>();
     std::vector<CZVector3> positions = kCubeCorners;

@@ -218,6 +218,24 @@ TEST_F(ShapeShader, OpenEdgesAreOutlined) {
     }
 }
 
+TEST_F(ShapeShader, BentQuadsAreOutlinedAlongTheirDiagonal) {
+    // The diagonal runs down through the middle of the view. The half to its right faces the camera and hides
+    // the other one.
+    CZMeshSurface* quad = scene.framework.Make<CZMeshSurface>();
+    BuildMesh(quad, {{0, -2, 0}, {1.5f, 0, 1.5f}, {0, 2, 0}, {0.3f, 0, -2}}, {{{0, 1, 2, 3}}});
+    scene.AddShape(quad);
+    scene.background = {0.8f, 0.8f, 0.8f};
+    for (int mode : {kZViewToon, kZViewFlat, kZViewHiddenLine}) {
+        for (EZTestPipeline pipeline : {kFixedPipeline, kGlslPipeline}) {
+            CZPicture picture = Draw(pipeline, mode);
+            int darkest = 255;
+            for (int x = -1; x <= 1; x++)
+                darkest = std::min(darkest, picture.At(kWidth / 2 + x, kHeight / 2).r);
+            EXPECT_LT(darkest, 140) << "mode " << mode << ", pipeline " << pipeline;
+        }
+    }
+}
+
 TEST_F(ShapeShader, OutlinesLieOnTheGround) {
     scene.LookFrom({2, -6, 5});
     CZShape* box = scene.AddShape(MakeCube(scene));
