@@ -1,4 +1,5 @@
 // One frame of a 3D viewer: when it is due, its steps, and pictures made from it.
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -201,8 +202,15 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
     }
 
     // Clear the background.
-    const CZColor background = camera->GetDrawnBackground();
+    CZColor background = camera->GetDrawnBackground();
     m_viewerSet->UpdateContrastMaterial(background);
+    // The page shows through wherever the frame has exactly this colour. Many things are plain white or
+    // black, but hardly any has a trace of magenta. Exported and traced pictures keep the plain colour.
+    if (m_attachState == kZAttachedWindowless && swap) {
+        background.r = std::max(background.r, 1 / 255.0f);
+        background.g = std::min(background.g, 254 / 255.0f);
+        background.b = std::max(background.b, 1 / 255.0f);
+    }
     m_port->SetClearColor(background.r, background.g, background.b);
     const bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
     m_port->Clear(isSmooth ? kZOffscreenMultisample : kZOffscreenNone, true);

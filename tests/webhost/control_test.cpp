@@ -220,6 +220,12 @@ TEST_F(ControlInPage, ShowsASceneOnThePage) {
     const CZPicture picture = Look(page);
     EXPECT_TRUE(IsNear(picture.At(32, 24), kRed));
     EXPECT_TRUE(IsNear(picture.At(3, 3), {0, 128, 0}));
+
+    // A red thing stays whole before a red background.
+    EXPECT_EQ(page.SetProperty("BackgroundColor", "#FF0000"), S_OK);
+    page.Run(0.1);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+    EXPECT_TRUE(IsNear(Look(page).At(3, 3), {0, 128, 0}));
     EXPECT_TRUE(page.Close());
 
     // The page can be opened again, even by a program with its own loop.
