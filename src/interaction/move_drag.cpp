@@ -21,16 +21,16 @@ CZVector3 AlongAxis(const CZVector3& v, const CZVector3& axis) {
 
 // Limits the displacement of a target so that neither it nor anything visible in it leaves the space in which
 // constraints keep it, such as a room.
-CZVector3 KeepInside(const CZFullKS* state, const CZDragTarget& target, CZVector3 displacement) {
+CZVector3 KeepInside(const CZFullKS* state, const CZObject* object, const CZDragTarget& target,
+                     CZVector3 displacement) {
     const CZVector3 offset = state->GetPosition() - target.GetMixer()->GetKS()->GetPosition();
     const CZVector3 wanted = target.startPosition + displacement + offset;
     displacement += ZGetAllowedPlace(state, wanted, true, target.GetObject()) - wanted;
 
-    const CZObject* object = state->GetFirstObject();
     if (!object || !object->IsCompositeObject()) return displacement;
     for (const CZObject* part : static_cast<const CZCompositeObject*>(object)->GetChildren())
         if (part->GetKS() && part->IsVisible())
-            displacement = KeepInside(part->GetKS(), target, displacement);
+            displacement = KeepInside(part->GetKS(), part, target, displacement);
     return displacement;
 }
 
@@ -159,7 +159,7 @@ bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camer
 
 CZVector3 MoveDrag::GetWayInside(CZVector3 displacement) const {
     for (const auto& target : m_objects.targets)
-        displacement = KeepInside(target->GetMixer()->GetKS(), *target, displacement);
+        displacement = KeepInside(target->GetMixer()->GetKS(), target->GetObject(), *target, displacement);
     return displacement;
 }
 

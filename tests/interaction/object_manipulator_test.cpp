@@ -403,6 +403,9 @@ TEST_F(ObjectManipulator, StopsATableWhenItsChairReachesTheWall) {
     }
     KeepInside(chair, AddBox({0, 0, 0}, {40, 20, 20}));
     KeepInside(drawer, top);
+    auto* cloth = scene.framework.Add<CZNullObject>();
+    cloth->SetKS(table->GetKS());  // parts can share the pose of their group
+    table->AddChild(cloth);
 
     UserDrag drag(scene.framework, {table}, {}, 32, 24);
     drag.MoveTo(32, 4);
