@@ -62,7 +62,9 @@ void CZShape::UpdateFacing(const CZMeshSurface& mesh) {
     // What only glows inside, such as a metal pendant, shines through its opening.
     const bool onlyGlowsInside = outwards < 0 && mesh.IsSingleSided();
     if (onlyGlowsInside && m_facingShare > 0.1f) m_facesOneSide = true;
-    m_glowsOnBothSides = !m_facesOneSide && !onlyGlowsInside && mesh.GetOpenEdgeCount() > 0;
+    // Domes and bowls are lampshades, too, but panels aren't.
+    m_glowsOnBothSides = m_facingShare < 0.95f && !onlyGlowsInside && mesh.GetOpenEdgeCount() > 0;
+    if (m_glowsOnBothSides && !mesh.IsSingleSided()) m_facesOneSide = false;
 }
 
 int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample) {

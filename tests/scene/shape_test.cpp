@@ -248,14 +248,16 @@ TEST_F(ShapeTest, LampshadesAndOpenGlobesFaceNoSide) {
         std::vector<std::pair<float, float>> rings;
         bool facesOneSide;
         bool isSingleSided = true;
+        bool glowsOnBothSides = true;
     } lamps[] = {
         {{{0.5f, 0}, {0.5f, 1}}, false},                                             // a tube
         {{{0.5f, 0}, {0.3f, 0.5f}}, false},                                          // a shade
         {{{0.7f, 0}, {0.2f, 0.4f}}, false},                                          // a flared one
         {{{0.01f, -1}, {0.7f, -0.7f}, {1, 0}, {0.7f, 0.7f}, {0.2f, 0.98f}}, false},  // a globe with a hole
         {{{0.01f, -1}, {0.38f, -0.92f}, {0.7f, -0.7f}, {0.92f, -0.38f}, {1, 0}}, true},  // half a globe
-        {{{0.1f, 0.5f}, {0.5f, 0}}, true},          // a metal pendant, which only glows inside
-        {{{0.1f, 0.5f}, {0.5f, 0}}, false, false},  // a shade that glows on both sides
+        {{{0.1f, 0.5f}, {0.5f, 0}}, true, true, false},  // a metal pendant, which only glows inside
+        {{{0.1f, 0.5f}, {0.5f, 0}}, false, false},       // a shade that glows on both sides
+        {{{0.01f, 0}, {1, 0.4f}}, false, false},         // a shallow bowl that does
     };
     constexpr int kSides = 12;
     for (const auto& lamp : lamps) {
@@ -276,5 +278,6 @@ TEST_F(ShapeTest, LampshadesAndOpenGlobesFaceNoSide) {
         CZShape* shape = AddShape(mesh);
         shape->UpdateEmission();
         EXPECT_EQ(shape->FacesOneSide(), lamp.facesOneSide);
+        EXPECT_EQ(shape->GlowsOnBothSides(), lamp.glowsOnBothSides);
     }
 }
