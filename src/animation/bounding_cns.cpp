@@ -1,6 +1,7 @@
 #include "animation/bounding_cns.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 
 #include "animation/constraint_util.h"
@@ -105,17 +106,20 @@ const CZBoundingSphere* CZBoundingCns::GetObjectSphere() const {
     return sphere && sphere->radius > 0 ? sphere : nullptr;
 }
 
-CZVector3 CZBoundingCns::GetSphereCenter(const CZBoundingSphere& sphere, const CZVector3& place) const {
+CZVector3 CZBoundingCns::GetSphereCenter(const CZBoundingSphere& sphere, const CZVector3& place) {
     CZVector3 center = sphere.centre;
     if (GetObject()->IsCompositeObject()) {
-        center.TransformPoint(m_inversePlacement);
-        m_state->TransformPointInPlace(&center);
+        if (!center.Equals(m_partsCenter)) {
+            m_partsCenter = m_localCenter = center;
+            m_localCenter.TransformPoint(m_inversePlacement);
+        }
+        m_state->TransformPoint(m_localCenter, &center);
     }
     return center + place - m_state->GetPosition();
 }
 
 void CZBoundingCns::OnActivated() {
-    if (m_state) m_inversePlacement = m_state->GetInverseMatrix();
+    OnAllUpdated();
 }
 
 int CZBoundingCns::Update() {
@@ -134,6 +138,7 @@ int CZBoundingCns::Update() {
 // Others may have moved the object farther, or kept it back.
 void CZBoundingCns::OnAllUpdated() {
     if (m_state) m_inversePlacement = m_state->GetInverseMatrix();
+    m_partsCenter.x = FLT_MAX;
 }
 
 // In a gap that is too narrow, an object that nothing else moves would go to and fro forever. Instead, it

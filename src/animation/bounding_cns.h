@@ -47,7 +47,7 @@ protected:
     const CZBoundingSphere* GetObjectSphere() const;
     // The centre of the sphere with the object at a given place. While a group is dragged, its children are
     // still where the group was last placed, which is taken into account.
-    CZVector3 GetSphereCenter(const CZBoundingSphere& sphere, const CZVector3& place) const;
+    CZVector3 GetSphereCenter(const CZBoundingSphere& sphere, const CZVector3& place);
 
     void SetUseShape(bool on);
     // Whether another constraint of the object would send it back from a place.
@@ -58,6 +58,8 @@ protected:
     bool m_inside = false;
     bool m_useShape = true;
     CZMatrix4 m_inversePlacement;  // of the last pose given to the object
+    // The centre of a group's sphere in the world and in the group, as long as its parts haven't followed it.
+    CZVector3 m_partsCenter, m_localCenter;
 };
 
 class CZBoundingSphereCns : public CZTabledClass<CZBoundingSphereCns, CZBoundingCns, kZClassBoundingSphereCns,

@@ -8,6 +8,8 @@
 #include "core/plane_and_lines.h"
 #include "core/status.h"
 #include "entity/camera_options.h"
+#include "framework/processor_graph.h"
+#include "framework/update_scheduler.h"
 #include "support/near.h"
 #include "support/recording_port.h"
 
@@ -184,6 +186,16 @@ TEST_F(BoundingCns, MeasuresAGroupWhereItIsGoing) {
     framework->ActivateProcessor(box);
     Tick(2);
     EXPECT_TRUE(Near(state->GetPosition(), {-10, 0, 0}));
+
+    // A simulation that moves the group, too, doesn't send it farther than to the wall, even in small steps.
+    auto* body = static_cast<CZRigidBodySimulator*>(framework->CreateProcessor(kZClassRigidBodySimulator));
+    body->Attach(group);
+    framework->AddProcessor(body, true);
+    box->SetParamBool(kZParamBoxCnsInside, true);
+    framework->GetUpdateScheduler()->GetGraph()->MarkSubStepNodes();
+    state->GetLinearMotion()->first = {-20, 0, 0};
+    Tick(2);
+    EXPECT_NEAR(group->GetBoundingSphere()->centre.x - group->GetBoundingSphere()->radius, -3, 1e-4f);
 }
 
 // Whatever keeps it out of one side of the gap would send it back to the other one.
