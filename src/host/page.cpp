@@ -121,6 +121,7 @@ HWND CZPage::GetControlWindow() const {
 
 HRESULT CZPage::Open() {
     if (!std::exchange(m_isOpen, true)) ++s_pageCount;
+    m_closedByUser = false;
     if (!s_module) {
         s_module = AttachModule(kZControlModule);
         if (s_module) kZControlModule.DllRegisterServer();

@@ -226,10 +226,13 @@ TEST_F(ControlInPage, ShowsASceneOnThePage) {
     page.Run(0.1);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
     EXPECT_TRUE(IsNear(Look(page).At(3, 3), {0, 128, 0}));
-    EXPECT_TRUE(page.Close());
 
-    // The page can be opened again, even by a program with its own loop.
+    // After the user closes it, the page can be opened again, even by a program with its own loop.
+    SendMessage(GetTopLevelWindow(GetControl(page)->GetHostWindow()), WM_CLOSE, 0, 0);
+    EXPECT_TRUE(page.IsClosedByUser());
+    EXPECT_TRUE(page.Close());
     ASSERT_EQ(page.Open(), S_OK);
+    EXPECT_FALSE(page.IsClosedByUser());
     while (page.Call("GetWebParam", {"ZVersionInfo"}, nullptr) != S_OK) page.Run(0);
     EXPECT_TRUE(page.Close());
 }
