@@ -368,6 +368,7 @@ private:
 };
 
 bool CZPage::SavePicture(const std::string& path) {
+    if (!m_control) return false;
     const HWND window = GetControlWindow();
     // Update the scene after the last changes, and restart the ray tracer.
     Call("SetWebParam", {"ZFunctionForceFullUpdateAndRedrawWithDeltaRealTime", "0"}, nullptr);

@@ -156,6 +156,7 @@ TEST_F(ControlInPage, ShowsASceneInItsWindow) {
     EXPECT_TRUE(IsNear(picture.At(32, 24), kRed));
     EXPECT_TRUE(IsNear(picture.At(3, 3), kBlue));
     EXPECT_TRUE(page.Close());
+    EXPECT_FALSE(page.SavePicture(testing::TempDir() + "closed.png")) << "there is nothing to show";
 }
 
 // A print of the page shows the same as the window, and the control reports where it is opaque.
