@@ -140,7 +140,15 @@ void SetViewpoint(const std::string& value, CZViewerSet* viewers) {
             isDoubleSided = ReadInteger(flag) != 0;
         }
     }
-    viewers->SetPrintViewpoint(position, direction, up, int(points.size()),
+
+    // The axes of a view are perpendicular. If the page's up is along the direction, z is up, or y in plans.
+    CZVector3 axes[3];
+    int count = 0;
+    ZAddToOrthonormalBasis(direction, axes, &count);
+    for (const CZVector3& candidate : {up, CZVector3(0, 0, 1), CZVector3(0, 1, 0)})
+        if (ZAddToOrthonormalBasis(candidate, axes, &count)) break;
+
+    viewers->SetPrintViewpoint(position, direction, axes[1], int(points.size()),
                                points.empty() ? nullptr : points.data(), clip, isDoubleSided);
 }
 

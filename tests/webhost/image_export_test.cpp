@@ -191,6 +191,17 @@ TEST_F(ImageExport, PrintsWhatIsMeasured) {
     EXPECT_EQ(print.GetHeight(), 60);
     EXPECT_TRUE(IsNear(print.At(2, 2), {242, 242, 242}, 4));
     EXPECT_EQ(Ask("ZMeasurements_GetPrintImageX"), kZFailed);
+
+    // An object fits into its print, whatever the page calls up.
+    scene.AddQuad({0, 0, 0}, 20, 40, {0, 1, 0})->SetMacroObject(true);
+    for (const char* up : {"0 1 3", "0 0 1"}) {
+        SCOPED_TRACE(up);
+        Set("ZMeasurements_SetPrintViewpoint", (std::string("pos=0 0 100&upv=") + up).c_str());
+        const CZPicture upright = Fetch("ZMeasurements_GetPrintImage");
+        EXPECT_TRUE(IsNear(upright.At(2, 2), {242, 242, 242}, 4));
+        EXPECT_TRUE(IsNear(upright.At(30, 8), {0, 255, 0}, 12));
+        EXPECT_TRUE(IsNear(upright.At(50, 52), {0, 255, 0}, 12));
+    }
 }
 
 // In ray-tracing mode, the picture comes from the view on the screen or, if it is larger, from an offscreen
