@@ -19,6 +19,8 @@
 namespace {
 
 constexpr float kMinLightIntensity = 0.0001f;
+// Enough to light the wall from a lamp that hangs a little off it, but not the other side of the wall.
+constexpr float kSetback = 1.2f;
 constexpr unsigned kEmitterAccess = kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology;
 
 // The colour of the daylight that comes in through an opening.
@@ -79,17 +81,18 @@ void CZFrameLights::CollectLights(const CZViewerSet& viewerSet, CZCameraOptions*
             light->positional = true;
             light->spot = false;
         }
-        // The origin of a shape can be at its foot or, if it is imported, far from it. But right behind half
-        // a globe it is in place: from the middle, light would leave the rim dark.
-        const CZVector3 toCenter = shape->GetEmitterCenter() - light->worldPosition;
-        const bool isBehind =
-            light->spot && !shape->IsPlanarEmitter() && toCenter.Dot(light->worldDirection) > 0;
+        // Bowls and metal pendants shine from right behind themselves, to light what they are mounted on,
+        // too. All others shine from their middle: their origin can be at their foot or, if they are
+        // imported, far from them.
         CZBox3D middle;
-        middle.SetScaledAboutCenter(*shape->GetLocalBBoxRef(), isBehind ? 0.1f : -0.2f);
-        if (!middle.Contains({})) {
+        middle.SetScaledAboutCenter(*shape->GetLocalBBoxRef(), -0.2f);
+        if (light->spot && !shape->IsPlanarEmitter()) {
+            light->worldPosition = shape->GetEmitterCenter() -
+                                   light->worldDirection * (kSetback * shape->GetDepthBehindCenter());
+        } else if (!middle.Contains({})) {
             light->worldPosition = shape->GetEmitterCenter();
-            light->PlaceFor(options->camera);
         }
+        light->PlaceFor(options->camera);
     });
     if (CZWorld* world = viewerSet.GetCurrentWorld(); world && !viewerSet.GetPortalShapes().empty()) {
         CZColor color = GetSkyColor(world->GetEnvironmentSettings());

@@ -75,6 +75,8 @@ public:
     // Whether the shape has a front, as half a globe and flatter ones do. Lampshades, and globes with a hole
     // for the socket, have none.
     bool FacesOneSide() const { return m_facesOneSide; }
+    // How far the surface extends from its center against its mean normal.
+    float GetDepthBehindCenter() const { return m_depthBehindCenter; }
     // Whether the back of the surface also glows, as the inside of a lampshade does that is a single sheet.
     bool GlowsOnBothSides() const { return m_glowsOnBothSides; }
     // Picks a point on the surface by three random numbers in [0, 1), and returns its triangle. The mesh's
@@ -107,6 +109,7 @@ private:
     std::vector<float> m_areaTable;  // the running total of the triangles' shares of the area
     float m_totalArea = 0;
     float m_facingShare = 0;
+    float m_depthBehindCenter = 0;
     bool m_facesOneSide = false;
     bool m_glowsOnBothSides = false;
     CZVector3 m_emitterNormal{0, 0, 0};

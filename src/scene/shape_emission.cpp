@@ -65,6 +65,18 @@ void CZShape::UpdateFacing(const CZMeshSurface& mesh) {
     // Domes and bowls are lampshades, too, but panels aren't.
     m_glowsOnBothSides = m_facingShare < 0.95f && !onlyGlowsInside && mesh.GetOpenEdgeCount() > 0;
     if (m_glowsOnBothSides && !mesh.IsSingleSided()) m_facesOneSide = false;
+
+    m_depthBehindCenter = 0;
+    for (int t = 0; t < mesh.GetTriangleCount(); t++) {
+        int corners[3];
+        mesh.GetTriangleVertices(t, corners);
+        for (const int corner : corners) {
+            CZVector3 point = mesh.GetPosition(corner);
+            GetKS()->TransformPointInPlace(&point);
+            const float depth = (m_emitterCenter - point).Dot(m_emitterNormal);
+            m_depthBehindCenter = std::max(m_depthBehindCenter, depth);
+        }
+    }
 }
 
 int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample) {

@@ -588,14 +588,14 @@ TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
     lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_TRUE(Near(options->lights[0].worldPosition, {0, height / 2, 90}));
 
-    // A bowl shines from its opening, so that it also lights its rim.
+    // A bowl shines from right behind its opening, to light its rim and what it is mounted on.
     auto* bowl = scene.framework.Add<CZMeshSurface>();
-    BuildMesh(bowl, {{-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}, {0, 0, 0.3f}},
+    BuildMesh(bowl, {{-1, -1, 5}, {1, -1, 5}, {1, 1, 5}, {-1, 1, 5}, {0, 0, 5.3f}},
               {{{0, 1, 4}}, {{1, 2, 4}}, {{2, 3, 4}}, {{3, 0, 4}}});
     lamp->SetGeometry(bowl);
     lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_FALSE(options->lights[0].positional);
-    EXPECT_TRUE(Near(options->lights[0].worldPosition, {0, 0, 90}));
+    EXPECT_TRUE(Near(options->lights[0].worldPosition, {0, 0, 85.012f}));
 
     // An opening to the sky only counts while the framework tracks such openings.
     material->SetEmitterType(kZEmitterPortal);
