@@ -24,7 +24,6 @@
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"

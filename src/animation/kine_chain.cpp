@@ -10,7 +10,7 @@
 #include "entity/universe_mgr.h"
 #include "scene/box_helpers.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_lookup.h"
 
 namespace {

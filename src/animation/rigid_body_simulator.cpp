@@ -7,8 +7,8 @@
 #include "entity/clock.h"
 #include "entity/entity_refs.h"
 #include "scene/full_ks.h"
+#include "scene/group_cns.h"
 #include "scene/object.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 

@@ -9,7 +9,7 @@
 #include "entity/clock.h"
 #include "entity/universe_mgr.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_lookup.h"
 
 namespace {

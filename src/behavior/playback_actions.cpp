@@ -12,7 +12,7 @@
 #include "material/sound.h"
 #include "material/sound_device.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_lookup.h"
 
 // ---- Animations

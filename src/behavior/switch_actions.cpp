@@ -7,7 +7,7 @@
 #include "material/material.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/shape.h"
 

@@ -21,7 +21,7 @@
 #include "scene/camera.h"
 #include "scene/composite_geometry.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/selection_bbox_updater.h"

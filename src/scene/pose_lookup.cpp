@@ -6,7 +6,7 @@
 #include "entity/growing_list.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_mixer.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
+#include "scene/group_cns.h"
 #include "scene/image_object.h"
 #include "scene/lights.h"
 #include "scene/macro_object_info.h"

@@ -8,7 +8,7 @@
 #include "framework/framework.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/world.h"

@@ -7,7 +7,7 @@
 #include "modelling/subdiv_curve.h"
 #include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"

@@ -11,6 +11,7 @@
 #include "core/param_value.h"
 #include "core/status.h"
 #include "framework/update_scheduler.h"
+#include "scene/group_cns.h"
 #include "scene/null_object.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"

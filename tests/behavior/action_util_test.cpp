@@ -9,7 +9,6 @@
 #include "entity/clock.h"
 #include "scene/composite_object.h"
 #include "scene/null_object.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/world.h"
 #include "support/test_framework.h"

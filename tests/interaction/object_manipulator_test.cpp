@@ -15,7 +15,6 @@
 #include "scene/constraint.h"
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"

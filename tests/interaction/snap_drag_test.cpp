@@ -10,7 +10,6 @@
 #include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
 #include "scene/constraint.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"

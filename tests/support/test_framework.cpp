@@ -8,7 +8,7 @@
 #include "framework/framework_mgr.h"
 #include "framework/update_scheduler.h"
 #include "platform/message_loop.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/universe.h"
 #include "webhost/web_integration_mgr.h"

@@ -7,7 +7,6 @@
 #include "scene/composite_object.h"
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"

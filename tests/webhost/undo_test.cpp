@@ -12,7 +12,6 @@
 #include "scene/camera.h"
 #include "scene/composite_object.h"
 #include "scene/macro_object_info.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"

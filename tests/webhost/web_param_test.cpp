@@ -9,7 +9,7 @@
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
+#include "scene/group_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
