@@ -144,20 +144,24 @@ void CZRigidBodySimulator::Step(float seconds) {
         return;
     }
     motion->second = acceleration;
-    // Walls that keep the body inside only leave it the velocity along them. The way is rounded, which
-    // mustn't speed the body up: it would never come to rest.
-    const CZVector3 start = m_state->GetPosition(), goal = start + motion->first * seconds;
-    const CZVector3 end = ZGetAllowedPlace(m_state, goal, true), way = end - start;
-    m_state->SetPosition(end);
-    const float length = way.LengthSquared();
-    if (length < (goal - start).LengthSquared())
-        motion->first =
-            way * std::clamp(motion->first.Dot(way) / std::max(length, FLT_MIN), 0.0f, 1 / seconds);
+    MoveWithinWalls(seconds);
     const float steps = m_dampingPeriod > 0 ? seconds / m_dampingPeriod : 1;
     motion->first = (motion->first + acceleration * seconds) * std::pow(m_linearDamping, steps);
 
     // From now on, its group keeps it here.
     if (CZGroupCns* group = ZGetGroupCns(m_state)) group->RecaptureOffsets(0, kZMixPosition);
+}
+
+// Walls that keep the body inside only leave it the velocity along them.
+void CZRigidBodySimulator::MoveWithinWalls(float seconds) {
+    CZVector3& velocity = m_state->GetLinearMotion()->first;
+    const CZVector3 start = m_state->GetPosition(), goal = start + velocity * seconds;
+    const CZVector3 end = ZGetAllowedPlace(m_state, goal, true), way = end - start;
+    m_state->SetPosition(end);
+    const float lengthSquared = way.LengthSquared();
+    // The way is rounded, which mustn't speed the body up: it would never come to rest.
+    if (lengthSquared < (goal - start).LengthSquared())
+        velocity = way * std::clamp(velocity.Dot(way) / std::max(lengthSquared, FLT_MIN), 0.0f, 1 / seconds);
 }
 
 void CZRigidBodySimulator::GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,

@@ -50,6 +50,7 @@ public:
 
 private:
     void Step(float seconds);
+    void MoveWithinWalls(float seconds);
 
     CZClock* m_clock = nullptr;
     CZVector3 m_gravity;
