@@ -1,7 +1,6 @@
 #include "animation/bounding_cns.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 
 #include "animation/constraint_util.h"
@@ -109,7 +108,7 @@ const CZBoundingSphere* CZBoundingCns::GetObjectSphere() const {
 CZVector3 CZBoundingCns::GetSphereCenter(const CZBoundingSphere& sphere, const CZVector3& place) {
     CZVector3 center = sphere.centre;
     if (GetObject()->IsCompositeObject()) {
-        if (!center.Equals(m_partsCenter)) {
+        if (!m_partsCenter || !m_partsCenter->Equals(center)) {
             m_partsCenter = m_localCenter = center;
             m_localCenter.TransformPoint(m_inversePlacement);
         }
@@ -138,7 +137,7 @@ int CZBoundingCns::Update() {
 // Others may have moved the object farther, or kept it back.
 void CZBoundingCns::OnAllUpdated() {
     if (m_state) m_inversePlacement = m_state->GetInverseMatrix();
-    m_partsCenter.x = FLT_MAX;
+    m_partsCenter.reset();
 }
 
 // In a gap that is too narrow, an object that nothing else moves would go to and fro forever. Instead, it

@@ -4,6 +4,8 @@
 // the constraint leaves it to others.
 #pragma once
 
+#include <optional>
+
 #include "animation/target_cns.h"
 #include "core/matrix4.h"
 #include "scene/pose_mixer.h"
@@ -59,7 +61,8 @@ protected:
     bool m_useShape = true;
     CZMatrix4 m_inversePlacement;  // of the last pose given to the object
     // The centre of a group's sphere in the world and in the group, as long as its parts haven't followed it.
-    CZVector3 m_partsCenter, m_localCenter;
+    std::optional<CZVector3> m_partsCenter;
+    CZVector3 m_localCenter;
 };
 
 class CZBoundingSphereCns : public CZTabledClass<CZBoundingSphereCns, CZBoundingCns, kZClassBoundingSphereCns,
