@@ -10,6 +10,11 @@
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 
+// The least facing shares of lamps of three kinds. An open tube has 0, half a globe 0.5, and a flat shape 1.
+constexpr float kPendantShare = 0.1f;
+constexpr float kBowlShare = 0.45f;
+constexpr float kPanelShare = 0.95f;
+
 void CZShape::MarkEmissionStale() {
     m_emissionSeen = {};
     m_planar = false;
@@ -56,15 +61,16 @@ void CZShape::UpdateFacing(const CZMeshSurface& mesh) {
         outwards += normal.Dot(point - m_emitterCenter);
     }
     m_facingShare = mean.Length();
-    // Half a globe has a share of 0.5. Flared lampshades can have more, but are slanted everywhere, while
-    // some part of a bowl faces straight to its side.
-    m_facesOneSide = m_planar || (m_facingShare > 0.45f && straightest > 0.9f);
+
     // What only glows inside, such as a metal pendant, shines through its opening.
     const bool onlyGlowsInside = outwards < 0 && mesh.IsSingleSided();
-    if (onlyGlowsInside && m_facingShare > 0.1f) m_facesOneSide = true;
-    // Domes and bowls are lampshades, too, but panels aren't.
-    m_glowsOnBothSides = m_facingShare < 0.95f && !onlyGlowsInside && mesh.GetOpenEdgeCount() > 0;
-    if (m_glowsOnBothSides && !mesh.IsSingleSided()) m_facesOneSide = false;
+    // Other open shapes glow on both sides, like lampshades, but panels don't.
+    m_glowsOnBothSides = !onlyGlowsInside && m_facingShare < kPanelShare && mesh.GetOpenEdgeCount() > 0;
+    // Flared lampshades can have the share of a bowl, but are slanted everywhere, while some part of a bowl
+    // faces straight to its side.
+    const bool isBowlOrPanel = m_planar || (m_facingShare > kBowlShare && straightest > 0.9f);
+    m_facesOneSide = onlyGlowsInside ? m_facingShare > kPendantShare
+                                     : isBowlOrPanel && (mesh.IsSingleSided() || !m_glowsOnBothSides);
 
     m_depthBehindCenter = 0;
     for (int t = 0; t < mesh.GetTriangleCount(); t++) {
