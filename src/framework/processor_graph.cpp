@@ -53,6 +53,11 @@ bool GivesWay(const CZPDGNode* node, const CZPDGLink& link) {
     return link.strong && link.ofSize && node->cycle != 0 && node->cycle == link.node->cycle;
 }
 
+// Whether the processor presses a dent into a surface under the mouse.
+bool IsDent(const CZProcessor& processor) {
+    return processor.IsInteractive() && processor.IsDeformer();
+}
+
 }  // namespace
 
 CZProcessorGraph::~CZProcessorGraph() {
@@ -75,7 +80,7 @@ void CZProcessorGraph::AddProcessor(CZProcessor* processor) {
     // The first interactive processor becomes the pending one. Of later ones, only edits that finish at once
     // are kept. A dent runs in the order anyway, and makes way for a drag: it may take seconds to disappear.
     if (processor->IsInteractive()) {
-        if (!m_pending || (m_pending->IsDeformer() && !processor->IsIdle())) {
+        if (!m_pending || (IsDent(*m_pending) && !processor->IsIdle())) {
             m_pending = processor;
             m_held = false;
         } else if (processor->IsIdle()) {
@@ -86,7 +91,7 @@ void CZProcessorGraph::AddProcessor(CZProcessor* processor) {
     // Interactive processors run by themselves, unless they ask to take part in the order.
     if (processor->IsIdle()) return;
     const auto* mixable = ZCastTo<CZMixableProcessor>(processor);
-    if (processor->IsInteractive() && !processor->IsController() && !processor->IsDeformer() &&
+    if (processor->IsInteractive() && !processor->IsController() && !IsDent(*processor) &&
         !(mixable && mixable->IsScheduled()))
         return;
     AppendNode(new CZPDGNode(processor));
@@ -165,11 +170,8 @@ void CZProcessorGraph::RemoveProcessor(CZProcessor* processor) {
     if (processor == m_pending) {
         // A dent that made way for a drag is pending again. Otherwise it would stay as it is while the clock
         // rests.
-        const auto isDent = [](const CZProcessor& other) {
-            return other.IsInteractive() && other.IsDeformer() && other.IsActive();
-        };
         const CZPDGNode* node = m_first;
-        while (node && !isDent(*node->processor)) node = node->next;
+        while (node && !(IsDent(*node->processor) && node->processor->IsActive())) node = node->next;
         m_pending = node ? node->processor : nullptr;
         m_held = false;
     }
