@@ -88,10 +88,10 @@ const CZParamRow* CZManipObjectAction::FindParam(int id) {
     using Action = CZManipObjectAction;
     using Settings = CZManipulatorSettings;
     static constexpr CZParamRow kRows[] = {
-        Params::Mode<&Settings::m_translationMode, 14>(kZParamManipTranslationMode),
-        Params::Mode<&Settings::m_rotationMode, 16>(kZParamManipRotationMode),
-        Params::Mode<&Settings::m_scaleMode, 12>(kZParamManipScaleMode),
-        Params::Mode<&Settings::m_pivotMode, 5>(kZParamManipPivotMode),
+        Params::Mode<&Settings::m_translationMode, kZTranslateBackFront>(kZParamManipTranslationMode),
+        Params::Mode<&Settings::m_rotationMode, kZTrackballLocalXOrWorldZ>(kZParamManipRotationMode),
+        Params::Mode<&Settings::m_scaleMode, kZScaleUniform>(kZParamManipScaleMode),
+        Params::Mode<&Settings::m_pivotMode, kZPivotAutomatic>(kZParamManipPivotMode),
         Params::Option<&Settings::m_keepVolume>(kZParamManipKeepVolume),
         Params::Option<&Settings::m_trackballOption>(kZParamManipTrackballOption),
         Params::Setting<&Settings::m_dragTransparency, &CZKSManipulator::SetDragTransparency>(

@@ -14,6 +14,7 @@
 #include "core/status.h"
 #include "geometry/mesh_low_res.h"
 #include "geometry/mesh_surface.h"
+#include "material/texture_placement.h"
 
 namespace {
 
@@ -96,11 +97,11 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     // it again to the content. Projections other than along the dominant axis need coordinates for each
     // corner. That mode isn't set here, since it would freeze the mesh before it is built.
     const bool wantsRestPositions = m_keepsRestPositions;
-    const int wantedUVMode = m_uvProjection == kZUVProjectDominantAxis ? m_uvMode : int(kZUVNone);
+    const int wantedUVMode = m_uvProjection == kZUVDominantAxis ? m_uvMode : int(kZUVNone);
     const WantedShading wantedShading = std::exchange(m_wantedShading, {});
     const auto replacedParams = std::exchange(m_replacedParams, {});
     Clear();
-    m_uvProjection = kZUVProjectDominantAxis;
+    m_uvProjection = kZUVDominantAxis;
     m_uvProjectionAxis = 0;
     std::vector<CZVector2> vertexUVs;
     int status = ReadRecord(stream, &vertexUVs, true);

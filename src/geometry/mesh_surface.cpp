@@ -11,6 +11,7 @@
 #include "geometry/mesh_topology_build.h"
 #include "geometry/mesh_uv_projection.h"
 #include "geometry/polygon_2d.h"
+#include "material/texture_placement.h"
 
 CZMeshSurface::CZMeshSurface() {
     RestoreMeshDefaults();
@@ -26,7 +27,7 @@ void CZMeshSurface::RestoreMeshDefaults() {
     m_smoothShading = true;
     m_useCreaseAngle = false;
     m_ownUVs = true;
-    m_uvProjection = kZUVProjectDominantAxis;
+    m_uvProjection = kZUVDominantAxis;
     m_uvProjectionAxis = 0;
     m_singleSided = true;
 }
@@ -234,23 +235,22 @@ void CZMeshSurface::SetVertexUV(int vertex, const CZVector2& uv) {
 }
 
 void CZMeshSurface::SetAutoUVProjection(int projection, int axis) {
-    if (projection == kZUVProjectNone || projection == 4 || KeepsUVsFor(projection, axis)) return;
+    if (projection == kZUVOfMesh || projection == kZUVSphereMapping || KeepsUVsFor(projection, axis)) return;
 
     m_renderState |= kLayoutStale | kUVsStale;
     m_uvProjection = projection;
     m_uvProjectionAxis = axis;
-    SetUVMode(projection == kZUVProjectDominantAxis ? kZUVPerVertex : kZUVPerCorner);
+    SetUVMode(projection == kZUVDominantAxis ? kZUVPerVertex : kZUVPerCorner);
     m_pending |= kAutoUVPending;
 }
 
 bool CZMeshSurface::KeepsUVsFor(int projection, int axis) const {
-    const bool modeFits =
-        projection == kZUVProjectDominantAxis ? m_uvMode == kZUVPerVertex : m_uvMode != kZUVNone;
+    const bool modeFits = projection == kZUVDominantAxis ? m_uvMode == kZUVPerVertex : m_uvMode != kZUVNone;
     return projection == m_uvProjection && axis == m_uvProjectionAxis && modeFits;
 }
 
 void CZMeshSurface::ComputeAutoUV() {
-    SetUVMode(m_uvProjection == kZUVProjectDominantAxis ? kZUVPerVertex : kZUVPerCorner);
+    SetUVMode(m_uvProjection == kZUVDominantAxis ? kZUVPerVertex : kZUVPerCorner);
     ZProjectUVs(this, CZUVProjection(this, m_uvProjection, m_uvProjectionAxis));
 }
 

@@ -79,14 +79,6 @@ enum EZMeshColorMode : int {
     kZColorPerVertex = 2,
 };
 
-// Automatic texture coordinates.
-enum EZUVProjection : int {
-    kZUVProjectNone = 0,
-    kZUVProjectDominantAxis = 1,
-    kZUVProjectBox = 2,
-    kZUVProjectPlanar = 3,
-};
-
 // Twins of half-edges that have no triangle on their other side. Test twin < 0.
 constexpr int kZTwinOpen = -2;
 constexpr int kZTwinNonManifold = -3;  // shared by more than two triangles; only while a build is open

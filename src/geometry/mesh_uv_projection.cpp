@@ -3,6 +3,7 @@
 #include "entity/universe_mgr.h"
 #include "geometry/mesh_surface.h"
 #include "geometry/mesh_utilities.h"
+#include "material/texture_placement.h"
 
 constexpr int X = 0, Y = 1, Z = 2;
 
@@ -20,9 +21,9 @@ CZUVProjection::CZUVProjection(CZMeshSurface* mesh, int projection, int turns) {
 
     if (turns < 0 || turns > 7) turns = 0;
     const bool fx = !(turns & 4), fy = !(turns & 2), fz = !(turns & 1);
-    if (projection == kZUVProjectDominantAxis)
+    if (projection == kZUVDominantAxis)
         m_axes[X] = m_axes[Y] = m_axes[Z] = GetLongestSides(size);
-    else if (projection == kZUVProjectBox)
+    else if (projection == kZUVBoxByExtents)
         ChooseSidesByExtents(size, fx, fy, fz);
     else
         TurnSides(fx, fy, fz);

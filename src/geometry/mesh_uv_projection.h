@@ -8,9 +8,9 @@ class CZMeshSurface;
 
 class CZUVProjection {
 public:
-    // The projection is one of EZUVProjection; the bits of turns exchange u and v on the sides of the box. If
-    // the world's texture size is 0, the texture is stretched over the box; otherwise it repeats at that
-    // size.
+    // The projection is one of EZTextureProjection; the bits of turns exchange u and v on the sides of the
+    // box. If the world's texture size is 0, the texture is stretched over the box; otherwise it repeats at
+    // that size.
     CZUVProjection(CZMeshSurface* mesh, int projection, int turns);
 
     // The coordinates of a point on a triangle with this normal.

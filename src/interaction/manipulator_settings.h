@@ -3,19 +3,7 @@
 
 #include "core/color.h"
 #include "core/vectors.h"
-#include "interaction/trackball.h"
-
-enum EZTranslationMode : int {
-    kZTranslateFree = 1,
-    kZTranslateX = 3,  // along the target's own axes
-    kZTranslateY = 4,
-    kZTranslateZ = 5,
-    kZTranslateHorizontal = 9,  // on the screen
-    kZTranslateVertical = 10,
-    kZTranslateFrontBack = 11,  // over the floor
-    kZTranslateGivenAxis = 13,
-    kZTranslateBackFront = 14,  // under the ceiling
-};
+#include "scene/drag_modes.h"
 
 enum EZScaleMode : int {
     kZScaleFree = 1,

@@ -16,25 +16,7 @@
 
 #include "core/orientation.h"
 #include "core/vectors.h"
-
-enum EZTrackballMode : int {
-    kZTrackballFree = 1,
-    kZTrackballNearestRing = 2,  // the start orientation's axis whose ring is nearest to the mouse
-    kZTrackballLocalX = 3,
-    kZTrackballLocalY = 4,
-    kZTrackballLocalZ = 5,
-    kZTrackballWorldX = 6,
-    kZTrackballWorldY = 7,
-    kZTrackballWorldZ = 8,
-    kZTrackballViewX = 9,
-    kZTrackballViewY = 10,
-    kZTrackballViewZ = 11,
-    kZTrackballLocalXOrWorldY = 12,  // the first direction chooses, as in all modes with two axes
-    kZTrackballViewXOrViewY = 13,
-    kZTrackballNone = 14,
-    kZTrackballGivenAxis = 15,
-    kZTrackballLocalXOrWorldZ = 16,
-};
+#include "scene/drag_modes.h"
 
 class CZTrackball {
 public:

@@ -3,6 +3,7 @@
 
 #include "core/scalar.h"
 #include "interaction/object_drag.h"
+#include "interaction/trackball.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"

@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "core/vectors.h"
+#include "scene/world_settings.h"
 
 class CZWorld;
 
@@ -19,12 +20,6 @@ constexpr float kZRTWhiteLight = 40.74367f;
 inline float ZKeepWithin(float value, float low, float high, float otherwise) {
     return std::isnan(value) ? otherwise : std::clamp(value, low, high);
 }
-
-enum EZRTAntiAliasing : int {
-    kZRTAntiAliasingNone = 1,
-    kZRTAntiAliasingAdaptive = 2,  // for selected pixels only
-    kZRTAntiAliasingAll = 3,
-};
 
 struct CZRTSettings {
     bool shadowTests = true;  // without them, every light reaches every point

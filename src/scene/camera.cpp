@@ -11,7 +11,9 @@
 namespace {
 
 // Pages number the view modes in their own way.
-constexpr int kModeOfPageNumber[] = {2, 3, 4, 1, 0, 5, 6, 8, 8};
+constexpr int kModeOfPageNumber[] = {kZViewShaded,    kZViewToon,       kZViewDefault,
+                                     kZViewWireframe, kZViewByMaterial, kZViewFlat,
+                                     kZViewRayTraced, kZViewHiddenLine, kZViewHiddenLine};
 constexpr int kPageNumberOfMode[] = {4, 3, 0, 1, 2, 5, 6, 8, 8};
 
 const float kTanHalfDegree = std::tan(kZCameraMinFieldOfView / 2);
@@ -184,7 +186,8 @@ int CZCamera::ReadSettings(CZIStream& stream) {
         m_viewMode = m_options.mode == 1 ? kZViewDefault : kZViewByMaterial;
     m_background.Read(stream);
     if (stream.IsVersionAtLeast(5, 0, 107)) m_lensTilt.Read(stream);
-    if (m_viewMode < 0 || m_viewMode > 8 || m_viewMode == kZViewNothing) m_viewMode = kZViewDefault;
+    if (m_viewMode < 0 || m_viewMode > kZViewHiddenLine || m_viewMode == kZViewNothing)
+        m_viewMode = kZViewDefault;
     return stream.GetStatus();
 }
 
@@ -311,7 +314,7 @@ void CZCamera::SetPixelOffset(float x, float y) {
 // The view.
 
 void CZCamera::SetViewMode(int mode) {
-    if (mode >= 0 && mode <= 8 && mode != kZViewNothing) m_viewMode = mode;
+    if (mode >= 0 && mode <= kZViewHiddenLine && mode != kZViewNothing) m_viewMode = mode;
 }
 
 void CZCamera::SetAntialiasingMode(int mode) {

@@ -5,13 +5,18 @@
 #include "core/status.h"
 #include "entity/universe_mgr.h"
 #include "scene/composite_object.h"
+#include "scene/drag_modes.h"
 #include "scene/full_ks.h"
 #include "scene/object.h"
 
-const int kZTranslationModeCodes[kZModeCount] = {9, 10, 11, 14, 3, 4, 5, 1};
+const int kZTranslationModeCodes[kZModeCount] = {
+    kZTranslateHorizontal, kZTranslateVertical, kZTranslateFrontBack, kZTranslateBackFront,
+    kZTranslateX,          kZTranslateY,        kZTranslateZ,         kZTranslateFree};
 const char* const kZTranslationModeNames[kZModeCount] = {"Horizontal", "Vertical", "Front/Back", "Back/Front",
                                                          "X-Axis",     "Y-Axis",   "Z-Axis",     "Free"};
-const int kZRotationModeCodes[kZModeCount] = {11, 9, 10, 13, 3, 4, 5, 1};
+const int kZRotationModeCodes[kZModeCount] = {kZTrackballViewZ,        kZTrackballViewX,  kZTrackballViewY,
+                                              kZTrackballViewXOrViewY, kZTrackballLocalX, kZTrackballLocalY,
+                                              kZTrackballLocalZ,       kZTrackballFree};
 const char* const kZRotationModeNames[kZModeCount] = {"Roll", "Tilt", "Turn", "Tilt or Turn",
                                                       "X",    "Y",    "Z",    "Free"};
 

@@ -97,7 +97,9 @@ constexpr CZParamRow Source(int id) {
 }
 
 // The view modes that pages use, and those of the renderer.
-constexpr int kModeOfPage[] = {2, 3, 1, 1, 0, 5, 7, 7, 8};
+constexpr int kModeOfPage[] = {kZViewShaded,    kZViewToon,       kZViewWireframe,
+                               kZViewWireframe, kZViewByMaterial, kZViewFlat,
+                               kZViewNothing,   kZViewNothing,    kZViewHiddenLine};
 constexpr int kPageOfMode[] = {4, 3, 0, 1, 3, 5, 7, 7, 8};
 
 int GetViewMode(CZWorld& world) {
@@ -161,7 +163,8 @@ const CZParamRow* CZWorld::FindParam(int id) {
         Display<&CZRTRenderSettings::m_showProgressBar>(kZParamWorldShowProgressBar),
         ZParam<GetViewMode, SetViewMode>(kZParamWorldViewMode),
         Display<&CZRTRenderSettings::m_stepTime, 50, kNoLimit>(kZParamWorldStepTime),
-        Code<&CZRTRenderSettings::m_antiAliasingMode, 1, 3>(kZParamWorldAntiAliasing),
+        Code<&CZRTRenderSettings::m_antiAliasingMode, kZRTAntiAliasingNone, kZRTAntiAliasingAll>(
+            kZParamWorldAntiAliasing),
         ZParam<Get<&CZRTRenderSettings::m_samplesPerPixel>, SetSamples>(kZParamWorldSamples),
         Setting<&CZRTRenderSettings::m_antiAliasingThreshold, 0, 1>(kZParamWorldAntiAliasingThreshold),
         Display<&CZRTRenderSettings::m_objectLighting>(kZParamWorldObjectLighting),

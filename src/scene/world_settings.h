@@ -73,12 +73,18 @@ constexpr int kZParamWorldHorizonColor = 30003508;
 constexpr int kZParamWorldSkyIntensity = 30003509;
 constexpr int kZParamWorldGroundColor = 30003510;
 
+enum EZRTAntiAliasing : int {
+    kZRTAntiAliasingNone = 1,
+    kZRTAntiAliasingAdaptive = 2,  // for selected pixels only
+    kZRTAntiAliasingAll = 3,
+};
+
 struct CZRTRenderSettings {
     bool m_shadowTests = true;
     uint32_t m_transmissionDepth = 4;
     uint32_t m_reflectionDepth = 1;
     float m_renderDistance = 16000.0f;
-    uint32_t m_antiAliasingMode = 2;  // 1 none, 2 adaptive, 3 all
+    uint32_t m_antiAliasingMode = kZRTAntiAliasingAdaptive;
     uint32_t m_samplesPerPixel = 5;
     float m_antiAliasingThreshold = 0.1f;
     float m_brightShare = 0.05f;  // share of the brightest samples that the white estimate leaves out

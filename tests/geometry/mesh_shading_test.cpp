@@ -5,6 +5,7 @@
 #include "geometry/mesh_fixture.h"
 #include "geometry/mesh_primitives.h"
 #include "geometry/mesh_utilities.h"
+#include "material/texture_placement.h"
 #include "render_gl/graph_port.h"
 
 namespace {
@@ -219,7 +220,7 @@ TEST(MeshShading, ProjectsTextureCoordinates) {
     box.SetParamFloat(kZParamCubeSizeZ, 0, 12);
 
     // The projection slightly prefers x and y to z: u runs along y, although z is longest, and v along x.
-    box.SetAutoUVProjection(kZUVProjectDominantAxis, 0);
+    box.SetAutoUVProjection(kZUVDominantAxis, 0);
     CZVector2 uv;
     box.GetBoundingBox();
     box.GetParamVct2At(kZParamGeomUV, box.FindVertex({5, -5.5f, 6}, 0.1f), 0, &uv);
@@ -227,7 +228,7 @@ TEST(MeshShading, ProjectsTextureCoordinates) {
     EXPECT_FALSE(box.HasOwnUVs());
 
     // Each face is projected onto its own plane.
-    box.SetAutoUVProjection(kZUVProjectPlanar, 0);
+    box.SetAutoUVProjection(kZUVPlanar, 0);
     CZGeometryAccess access(&box, kDrawing);
     for (int t = 0; t < 12; t++) {
         const int axis = box.GetFaceNormal(t).GetDominantAxis();

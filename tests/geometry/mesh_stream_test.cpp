@@ -4,6 +4,7 @@
 #include "core/status.h"
 #include "geometry/mesh_fixture.h"
 #include "geometry/mesh_primitives.h"
+#include "material/texture_placement.h"
 #include "support/memory_ostream.h"
 #include "support/record_fuzzer.h"
 
@@ -212,7 +213,7 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
 
         const CZEntityAddr vertex(copy, kZParamGeomPosition, 2);
         copy->StoreRestPositions();
-        copy->SetAutoUVProjection(kZUVProjectDominantAxis, 1);
+        copy->SetAutoUVProjection(kZUVDominantAxis, 1);
         for (const float width : {2.0f, 3.0f}) cubeCopy.SetParamFloat(kZParamCubeSizeX, 0, width);
         copy->SetParamBool(kZParamMeshSmoothShading, true);
         copy->SetParamFloat(kZParamMeshCreaseAngle, 0, 0.5f);
@@ -234,7 +235,7 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
 
 // A shape is drawn with a stand-in until the content of its mesh arrives.
 TEST(MeshStream, ProjectsContentAfterItsStandIn) {
-    for (const int projection : {kZUVProjectBox, kZUVProjectPlanar}) {
+    for (const int projection : {kZUVBoxByExtents, kZUVPlanar}) {
         CZMeshCube cube, copy;
         MemoryOStream record, content;
         for (MemoryOStream* stream : {&record, &content}) {

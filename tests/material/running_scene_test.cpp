@@ -76,7 +76,7 @@ TEST_F(RunningScene, PlaysAMovieInStepWithTheClock) {
     movie->SetImageFile(path.c_str());
     movie->MarkLoaded();
     auto* sheet = MakeMesh<CZMeshGrid>(kZClassMeshGrid);
-    sheet->SetAutoUVProjection(kZUVProjectDominantAxis, 0);
+    sheet->SetAutoUVProjection(kZUVDominantAxis, 0);
     scene.AddShape(sheet, MakePictured(movie), {0, 0, 0});
     CZViewer3D* viewer = scene.AddWindowlessViewer(48, 48);
 

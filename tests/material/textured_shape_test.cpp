@@ -39,7 +39,7 @@ protected:
         shape->SetKS(framework.Make<CZFullKS>());
         auto* grid = framework.Make<CZMeshGrid>();
         grid->SetUVMode(kZUVPerVertex);
-        grid->SetAutoUVProjection(kZUVProjectDominantAxis, 0);
+        grid->SetAutoUVProjection(kZUVDominantAxis, 0);
         shape->SetGeometry(grid);
     }
     ~TexturedShape() override { shape->ReleaseShader(); }
