@@ -60,7 +60,7 @@ void CZRTController::PassLayers() {
         m_timedOut = true;
         return;
     }
-    if (m_copy.TakeOtherHoles()) m_stale.MarkShadows();
+    if (m_copy.UpdateHoles()) m_stale.MarkShadows();
     m_copy.PrepareMaterials(m_settings, &m_sunSky);
     AddOutputLayers();
     AdvanceState();

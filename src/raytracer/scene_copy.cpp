@@ -165,7 +165,7 @@ void CZRTSceneCopy::RebuildMeshes() {
     }
 }
 
-bool CZRTSceneCopy::TakeOtherShadows() {
+bool CZRTSceneCopy::UpdateShadowCasters() {
     bool changed = false;
     for (const auto& shape : m_shapes) {
         if (!shape->GetObject() || shape->castsShadow == CastsShadow(*shape)) continue;
@@ -234,7 +234,7 @@ bool CZRTSceneCopy::AreTreesCurrent() const {
     return std::all_of(m_meshes.begin(), m_meshes.end(), [](const auto& mesh) { return mesh->IsCurrent(); });
 }
 
-bool CZRTSceneCopy::HasOtherMeshes() const {
+bool CZRTSceneCopy::HasChangedMeshes() const {
     return std::any_of(m_meshes.begin(), m_meshes.end(), [](const auto& mesh) {
         if (!mesh->GetMesh()) return true;
         CZGeometryAccess access(mesh->GetMesh(), kZGeomReadPositions | kZGeomReadTopology);
@@ -308,22 +308,22 @@ static std::unordered_set<const CZMeshSurface*> FindProjectedAnew(
     return found;
 }
 
-std::vector<bool> CZRTSceneCopy::FindOtherLooks() const {
-    std::vector<bool> others(m_shapes.size());
+std::vector<bool> CZRTSceneCopy::FindChangedLooks() const {
+    std::vector<bool> changed(m_shapes.size());
     const auto projectedAnew = FindProjectedAnew(m_shapes);
-    for (size_t i = 0; m_areMaterialsPrepared && i < others.size(); i++)
-        others[i] = m_shapes[i]->materialRevision != GetMaterialRevision(*m_shapes[i]) ||
-                    m_shapes[i]->uvCount != GetUVCount(*m_shapes[i]) ||
-                    m_shapes[i]->projectsAnew != projectedAnew.contains(m_shapes[i]->GetMesh());
-    return others;
+    for (size_t i = 0; m_areMaterialsPrepared && i < changed.size(); i++)
+        changed[i] = m_shapes[i]->materialRevision != GetMaterialRevision(*m_shapes[i]) ||
+                     m_shapes[i]->uvCount != GetUVCount(*m_shapes[i]) ||
+                     m_shapes[i]->projectsAnew != projectedAnew.contains(m_shapes[i]->GetMesh());
+    return changed;
 }
 
-bool CZRTSceneCopy::TakeOtherHoles() {
-    const std::vector<bool> others = FindOtherLooks();
+bool CZRTSceneCopy::UpdateHoles() {
+    const std::vector<bool> changedLooks = FindChangedLooks();
     bool changed = false;
     for (size_t i = 0; i < m_shapes.size(); i++) {
         const bool hadHoles = std::exchange(m_shapes[i]->hasHoles, HasHoles(*m_shapes[i]));
-        changed |= others[i] && (hadHoles || m_shapes[i]->hasHoles);
+        changed |= changedLooks[i] && (hadHoles || m_shapes[i]->hasHoles);
     }
     return changed;
 }

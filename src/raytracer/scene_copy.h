@@ -67,14 +67,14 @@ public:
     const CZRTSceneExtent& GetExtent() const { return m_extent; }
     void BuildSceneTree(CZKdTreeBuildBuffers* buffers);
     void RecordPoses();
-    // Whether any shape has started or stopped casting a shadow since the last call.
-    bool TakeOtherShadows();
+    // Finds the shapes that cast a shadow. Returns whether any has started or stopped since the last call.
+    bool UpdateShadowCasters();
 
     // Whether all entities exist, and every shape has the same mesh and pose entity as before.
     bool IsIntact() const;
     bool AreTreesCurrent() const;
     // Whether a mesh has been edited, or will be rebuilt when it is read.
-    bool HasOtherMeshes() const;
+    bool HasChangedMeshes() const;
     void OpenMeshes();
     void CloseMeshes();
     // Updates all cached matrices, since workers may only read them.
@@ -87,9 +87,9 @@ public:
     bool IsWaitingForImage() const;
     // Flags the shapes whose material or texture coordinates have changed since they were prepared; none
     // before the first time.
-    std::vector<bool> FindOtherLooks() const;
+    std::vector<bool> FindChangedLooks() const;
     // Finds the shapes whose pictures have holes. Returns whether these may have changed.
-    bool TakeOtherHoles();
+    bool UpdateHoles();
     void PrepareMaterials(const CZRTSettings& settings, const CZRTSunSky* sunSky);
 
     // ---- Lights, at most as many as pixel records have bits for.

@@ -210,7 +210,7 @@ bool CZRTController::CheckMovedObjects() {
     if (m_stale.shapes) return false;
     CZObjectPtrFArray moved;
     CollectMovedObjects(&moved);
-    const bool reshaped = m_copy.HasOtherMeshes();
+    const bool reshaped = m_copy.HasChangedMeshes();
     if (moved.GetCount() == 0 && !reshaped) return false;
     ApplyQualityMode();
     InvalidateRender();
@@ -223,7 +223,7 @@ bool CZRTController::CheckMovedObjects() {
 // ---- Shadows and lights
 
 bool CZRTController::CheckShadows() {
-    if (m_stale.shapes || !m_copy.TakeOtherShadows()) return false;
+    if (m_stale.shapes || !m_copy.UpdateShadowCasters()) return false;
     InvalidateRender();
     m_stale.MarkShadows();
     m_stale.sceneTree = true;
@@ -250,7 +250,7 @@ bool CZRTController::CheckLights() {
 bool CZRTController::CheckMaterials(bool* imageDiscarded) {
     if (m_stale.shapes) return false;
     m_copy.RefreshMaterials();
-    const std::vector<bool> changed = m_copy.FindOtherLooks();
+    const std::vector<bool> changed = m_copy.FindChangedLooks();
     if (std::find(changed.begin(), changed.end(), true) == changed.end()) return false;
     InvalidateRender();
     MarkTilesOfShapes(changed);
