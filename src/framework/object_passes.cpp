@@ -355,8 +355,7 @@ void CZObjectPasses::DrawTransparent(const CZObjectPtrFArray& objects) {
 }
 
 // Draws what is solid of a basket or a plant whose picture has holes. Without this, its far side would show
-// on the near one. The depth is a little too large, so that a print at the same place isn't hidden. With
-// more, the glass behind a label would tint it.
+// on the near one.
 void CZObjectPasses::DrawOpaquePoints(CZObject* object, CZMaterial* material) {
     const float transparency = object->GetEffectiveTransparency();
     if (!material || !IsGeometry(object, kZClassMeshSurface) ||
@@ -364,10 +363,7 @@ void CZObjectPasses::DrawOpaquePoints(CZObject* object, CZMaterial* material) {
         return;
     m_port->EnableDepthWrite();
     m_port->SetOpaqueOnly(true);
-    m_port->SetPolygonOffsetEnabled(true);
-    m_port->SetPolygonOffset(0, 0);
     DrawObject(m_options, object, material, transparency);
-    m_port->SetPolygonOffsetEnabled(false);
     m_port->SetOpaqueOnly(false);
     m_port->DisableDepthWrite();
 }

@@ -231,7 +231,7 @@ public:
                            void* buffer, size_t bufferSize) = 0;
     virtual void SetTransparency(bool on) = 0;
     virtual bool IsTransparency() const = 0;
-    // Leaves out points that aren't nearly opaque, and adds 4 units to polygon offsets.
+    // Draws only points that are nearly opaque, slightly behind their place so that they hide no print there.
     virtual void SetOpaqueOnly(bool on) {}
     virtual void SetCulling(bool on) = 0;
     virtual bool IsCulling() const = 0;

@@ -130,9 +130,15 @@ void CZGraphPort_OGL::ApplyColorMask() {
     glColorMask(write, write, write, IsPicking() || !m_state.transparency);
 }
 
+// The polygon offset of opaque points. With less, they would hide a print at the same place; with more, the
+// glass behind a label would tint it.
+constexpr float kBehindPrints = 4;
+
 void CZGraphPort_OGL::SetOpaqueOnly(bool on) {
     if (on) glAlphaFunc(GL_GEQUAL, 0.9f);
     SetSwitch(&m_state.opaqueOnly, on, GL_ALPHA_TEST);
+    SetPolygonOffsetEnabled(on);
+    if (on) SetPolygonOffset(0, 0);  // plus kBehindPrints
 }
 
 void CZGraphPort_OGL::SetCulling(bool on) {
@@ -158,7 +164,7 @@ void CZGraphPort_OGL::SetPolygonOffsetEnabled(bool on) {
 
 void CZGraphPort_OGL::SetPolygonOffset(float factor, float units) {
     // A shape may have an offset of its own, as for smooth edges. Its opaque points still lie behind it.
-    if (m_state.opaqueOnly) units += 4;
+    if (m_state.opaqueOnly) units += kBehindPrints;
     if (m_state.offsetFactor == factor && m_state.offsetUnits == units) return;
     m_state.offsetFactor = factor;
     m_state.offsetUnits = units;
