@@ -52,7 +52,6 @@ enum EZObjectFlag : uint8_t {
 // Working marks of viewers, the ray tracer and tools.
 enum EZObjectMark : uint8_t {
     kZMarkDrawn = 1 << 0,        // in the last frame
-    kZMarkLightSource = 1 << 1,  // taken as a light source by the ray tracer
     kZMarkInShapeList = 1 << 2,  // in the ray tracer's shape list
     kZMarkRayTraced = 1 << 3,    // shown by the ray tracer
     kZMarkHierarchy = 1 << 4,
