@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <utility>
 
+#include "behavior/input_sensors.h"
+#include "behavior/manip_camera_action.h"
 #include "core/noise.h"
 #include "entity/action.h"
 #include "entity/behavior.h"
@@ -16,6 +19,7 @@
 #include "scene/camera.h"
 #include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
+#include "scene/drag_modes.h"
 #include "scene/full_ks.h"
 #include "scene/lights.h"
 #include "scene/pose_cns.h"
@@ -205,7 +209,21 @@ CZCamera* SampleScene::AddCamera(const CZVector3& position, const CZVector3& tar
     camera->SetBackgroundColor({0.62f, 0.72f, 0.80f});
     camera->SetViewMode(kZViewByMaterial);
     camera->SetAccumulationLevel(2);
+    camera->SetFocusDistance((position - target).Length() * m_scale);  // the point about which the view turns
+    if (!std::exchange(m_viewMoves, true)) LetUserMoveView();
     return camera;
+}
+
+void SampleScene::LetUserMoveView() {
+    auto* turn = AddAction<CZManipCameraAction>();
+    turn->SetUp(kZDragOrbit);
+    turn->SetParamLong(kZParamManipOrbitMode, 0, kZTrackballLocalXOrWorldZ);
+    auto* approach = AddAction<CZManipCameraAction>();
+    approach->SetUp(kZDragZoom);
+    auto* sensor = AddSensor<CZMouseSensor>();
+    sensor->SetTarget(kZMouseScopeViewAfterPick, nullptr);
+    sensor->AddTrigger(turn, kZOnRightClick);
+    sensor->AddTrigger(approach, kZOnMiddleClick);
 }
 
 CZFullKS* SampleScene::MakeTurnedPlace(const CZVector3& position, const CZOrientation& orientation) {

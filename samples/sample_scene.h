@@ -82,6 +82,7 @@ public:
     }
     // Adds the sun, and a lamp on the other side.
     void AddLights();
+    // The right mouse button turns the view about the target, and the middle one moves it closer.
     CZCamera* AddCamera(const CZVector3& position, const CZVector3& target);
 
     // Lets the clock run for a day. Then the page reloads the scene.
@@ -109,6 +110,7 @@ public:
     }
 
 private:
+    void LetUserMoveView();
     CZFullKS* MakeTurnedPlace(const CZVector3& position, const CZOrientation& orientation);
     CZFullKS* MakePointingPlace(const CZVector3& position, const CZVector3& target);
     void Place(CZObject* object);
@@ -121,6 +123,7 @@ private:
     CZWorld* m_world;
     float m_scale;
     CZBehavior* m_behavior = nullptr;
+    bool m_viewMoves = false;
 };
 
 // Each function builds one scene. It can write its pictures into the working folder.

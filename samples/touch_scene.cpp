@@ -1,6 +1,5 @@
 // A scene that reacts to the mouse: a chest that opens, a ball with a tooltip, a cushion that can be pressed,
-// a crate that can be dragged over the floor, and a sign that opens a page. The right button turns the view,
-// and the keys 1 and 2 choose a camera.
+// a crate that can be dragged over the floor, and a sign that opens a page. The keys 1 and 2 choose a camera.
 #include <algorithm>
 #include <cmath>
 
@@ -9,7 +8,6 @@
 #include "animation/value_anim_drivers.h"
 #include "behavior/deform_actions.h"
 #include "behavior/input_sensors.h"
-#include "behavior/manip_camera_action.h"
 #include "behavior/manip_object_action.h"
 #include "behavior/page_actions.h"
 #include "behavior/playback_actions.h"
@@ -247,18 +245,9 @@ private:
         for (int i = 0; i < 2; ++i) {
             auto* choose = m_scene.AddAction<CZCameraSwitchAction>();
             CZCamera* camera = m_scene.AddCamera(places[i], middle);
-            camera->SetFocusDistance((places[i] - middle).Length());  // the point about which the view turns
             choose->SetUp(camera);
             keys->AddTrigger(choose, i + 1)->SetCondition(kZConditionTrue);
         }
-
-        // The view turns about the vertical only, so that it stays above the floor.
-        auto* turn = m_scene.AddAction<CZManipCameraAction>();
-        turn->SetUp(kZDragOrbit);
-        turn->SetParamLong(kZParamManipOrbitMode, 0, kZTrackballWorldZ);
-        auto* sensor = m_scene.AddSensor<CZMouseSensor>();
-        sensor->SetTarget(kZMouseScopeTarget, m_framework->GetCurrentWorld());
-        sensor->AddTrigger(turn, kZOnRightClick);
     }
 
     CZFramework* m_framework;

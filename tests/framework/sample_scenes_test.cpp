@@ -207,7 +207,7 @@ TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
     scene.Click("Board");
     EXPECT_EQ(scene.framework.page.calls.back(), "OpenURL(new https://example.org/)");
 
-    // Turn the view with the right button, and switch cameras with the keys.
+    // Turn and tilt the view with the right button, and switch cameras with the keys.
     const CZCamera* camera = scene.framework->GetActiveCamera();
     const CZVector3 eye = camera->GetKS()->GetPosition();
     scene.MoveTo(100, 60);
@@ -216,9 +216,10 @@ TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
     scene.Send(WM_RBUTTONUP, 0);
     EXPECT_GT((camera->GetKS()->GetPosition() - eye).Length(), 1);
     scene.Send(WM_RBUTTONDOWN, MK_RBUTTON);
-    for (int i = 0; i < 5; i++) scene.MoveTo(scene.x, scene.y - 20, MK_RBUTTON);
+    for (int i = 0; i < 5; i++) scene.MoveTo(scene.x, scene.y + 10, MK_RBUTTON);
     scene.Send(WM_RBUTTONUP, 0);
-    EXPECT_NEAR(camera->GetKS()->GetPosition().z, eye.z, 0.01f) << "it stays above the floor";
+    EXPECT_GT(camera->GetKS()->GetPosition().z, eye.z + 1);
+    EXPECT_NEAR(camera->GetKS()->GetRotation().GetXAxis().z, 0, 1e-4f) << "the horizon stays level";
     for (const int key : {'2', '1'}) {
         scene.Send(WM_KEYDOWN, WPARAM(key));
         scene.Send(WM_KEYUP, WPARAM(key));
