@@ -69,7 +69,7 @@ void CZShape::UpdateFacing(const CZMeshSurface& mesh) {
     // Flared lampshades can have the share of a bowl, but are slanted everywhere, while some part of a bowl
     // faces straight to its side.
     const bool isBowlOrPanel = m_planar || (m_facingShare > kBowlShare && straightest > 0.9f);
-    m_facesOneSide = onlyGlowsInside ? m_facingShare > kPendantShare
+    m_facesOneSide = onlyGlowsInside ? m_planar || m_facingShare > kPendantShare
                                      : isBowlOrPanel && (mesh.IsSingleSided() || !m_glowsOnBothSides);
 
     m_depthBehindCenter = 0;

@@ -280,4 +280,18 @@ TEST_F(ShapeTest, LampshadesAndOpenGlobesFaceNoSide) {
         EXPECT_EQ(shape->FacesOneSide(), lamp.facesOneSide);
         EXPECT_EQ(shape->GlowsOnBothSides(), lamp.glowsOnBothSides);
     }
+
+    // A bent grid still counts as flat, so it keeps its side even when it is rolled up to glow only inside.
+    auto* grid = m_framework.Make<CZMeshGrid>();
+    {
+        CZGeometryAccess access(grid, kZGeomReadPositions | kZGeomWritePositions);
+        for (int i = 0; i < grid->GetVertexCount(); i++) {
+            const CZVector3 flat = grid->GetPosition(i);
+            const float angle = flat.x / 10 * kZTwoPi;
+            grid->SetVertexPosition(i, {std::sin(angle), flat.y, -std::cos(angle)});
+        }
+    }
+    CZShape* roll = AddShape(grid);
+    roll->UpdateEmission();
+    EXPECT_TRUE(roll->FacesOneSide());
 }
